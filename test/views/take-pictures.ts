@@ -1,17 +1,17 @@
 /**
- * Takes a picture of every view in both languages, two themes and two widths:
+ * Takes a picture of every view in both languages, two widths and two themes:
  *
  *     node test/views/take-pictures.ts FOLDER [part of a view's name] [en|ru] [dark|light] [900|1440]
  */
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { startApplication } from '../driver/application.ts';
+import type { Page } from 'playwright-core';
+import { type Application, startApplication } from '../driver/application.ts';
 import {
   DEVELOPER_VIEWS,
   dismissPopups,
   PLUGIN_VIEWS,
-  startWith,
   withCode,
   withSamplePlugins,
   WORKBENCH_VIEWS,
@@ -35,28 +35,54 @@ for (const [prepare, views] of [
   if (chosen.length > 0) await takePictures(await prepare(), chosen);
 }
 
+/** Starts the application anew with other settings. */
+async function startWith(application: Application, settings: object): Promise<Page> {
+  await application.page.evaluate(`vorn.patchSettings(${JSON.stringify(settings)})`);
+  await application.kill();
+  await application.start();
+  const { page } = application;
+  page.setDefaultTimeout(10_000);
+  await page.locator('#file-tree .tree-row').first().waitFor();
+  return page;
+}
+
 async function takePictures(
   options: { folder: string; builtinPackages: string[] },
   views: readonly WorkbenchView[],
 ): Promise<void> {
   await using application = await startApplication(options);
+  const themes = Object.entries(THEMES).filter(([each]) => isWanted(each, Object.keys(THEMES)));
   for (const language of ['en', 'ru'].filter((each, _, all) => isWanted(each, all))) {
-    for (const [name, theme] of Object.entries(THEMES).filter(([each]) => isWanted(each, Object.keys(THEMES)))) {
-      const page = await startWith(application, { language, theme });
-      for (const width of ['900', '1440'].filter((each, _, all) => isWanted(each, all))) {
-        await page.setViewportSize({ width: Number(width), height: 900 });
-        for (const view of views) {
-          const picture = join(folder, `${view.name}-${language}-${name}-${width}.png`);
-          try {
-            await dismissPopups(page);
-            await view.open(page, options.folder);
-          } catch (error) {
-            console.error(`${picture}: ${String(error).split('\n', 2).join(' ')}`);
-          }
-          await pause(SETTLE_MS);
-          await page.screenshot({ path: picture });
+    const page = await startWith(application, { language, theme: THEMES.dark });
+    for (const width of ['900', '1440'].filter((each, _, all) => isWanted(each, all))) {
+      await page.setViewportSize({ width: Number(width), height: 900 });
+      for (const view of views) {
+        const picture = join(folder, `${view.name}-${language}-${width}`);
+        try {
+          await dismissPopups(page);
+          await view.open(page, options.folder);
+        } catch (error) {
+          console.error(`${picture}: ${String(error).split('\n', 2).join(' ')}`);
+        }
+        for (const [name, theme] of themes) {
+          await paint(page, theme);
+          await page.screenshot({ path: `${picture}-${name}.png` });
         }
       }
     }
   }
+}
+
+/** Changes the theme as a person does who edits the settings file: whatever is open stays open. */
+async function paint(page: Page, theme: string): Promise<void> {
+  const file = (await page.evaluate('vorn.getSettingsPath()')) as string;
+  const settings = readFileSync(file, 'utf8');
+  const changed = settings.replace(/("theme"\s*:\s*)"[^"]*"/, `$1"${theme}"`);
+  if (changed !== settings) {
+    const readGround = `getComputedStyle(document.documentElement).getPropertyValue('--bg')`;
+    const before = await page.evaluate(readGround);
+    writeFileSync(file, changed);
+    await page.waitForFunction(`${readGround} !== ${JSON.stringify(before)}`);
+  }
+  await pause(SETTLE_MS);
 }

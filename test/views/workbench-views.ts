@@ -1,11 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import type { Frame, Locator, Page } from 'playwright-core';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import { textsOf } from '#contracts/shared/i18n/texts.ts';
 import { installPackages } from '#core/main/developer/test/testing.ts';
-import type { Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { OUR_NODE } from '../driver/testing.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
@@ -94,17 +93,6 @@ export function makeTideProject(more: Readonly<Record<string, string>> = {}): st
   return join(parent, 'tideline');
 }
 
-/** Starts the application anew with other settings. */
-export async function startWith(application: Application, settings: object): Promise<Page> {
-  await application.page.evaluate(`vorn.patchSettings(${JSON.stringify(settings)})`);
-  await application.kill();
-  await application.start();
-  const { page } = application;
-  page.setDefaultTimeout(10_000);
-  await page.locator('#file-tree .tree-row').first().waitFor();
-  return page;
-}
-
 const row = (page: Page, folder: string, path: string) =>
   page.locator(`#file-tree [data-path=${JSON.stringify(join(folder, path))}]`);
 
@@ -176,7 +164,7 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
   },
   pressing('editor-find', 'Control+F', 'station'),
   pressing('editor-replace', 'Control+H'),
-  pressing('palette-commands', 'Control+Shift+P', 'tog'),
+  pressing('palette-commands', 'Control+Shift+P'),
   pressing('palette-nothing', 'Control+Shift+P', 'qqzz'),
   pressing('palette-files', 'Control+P', 'sta'),
   pressing('palette-line', 'Control+G', '12'),
@@ -483,6 +471,15 @@ const opening = (name: string, file: string, shows: string): WorkbenchView => ({
   },
 });
 
+/** The previewed page lies above the window's own, in a frame that no locator of the window reaches. */
+async function previewLoaded(page: Page): Promise<void> {
+  const isPreview = (frame: Frame): boolean => frame.url().startsWith('http://localhost:');
+  const frame =
+    page.frames().find(isPreview) ?? (await page.waitForEvent('framenavigated', { predicate: isPreview, ...SLOW }));
+  await frame.locator('h1').waitFor(SLOW);
+  await page.locator('.web-preview-status').waitFor({ state: 'hidden', ...SLOW });
+}
+
 /** Has the sample's agent change the selected line. Answers the button that leads to its review. */
 async function askAgent(page: Page): Promise<Locator> {
   const chat = page.locator('.inline-chat');
@@ -630,7 +627,7 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
         .locator('#statusbar')
         .getByRole('button', { name: /localhost:/ })
         .click(SLOW);
-      await page.locator('.web-preview').waitFor(SLOW);
+      await previewLoaded(page);
     },
   },
   {

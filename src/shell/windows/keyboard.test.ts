@@ -48,3 +48,17 @@ test('a window whose page is drawn late does not take the keyboard from the next
   await vi.advanceTimersByTimeAsync(1_000);
   expect(inFront).toBe(second);
 });
+
+test('a window that had the keyboard is left alone once the person has put it away', async () => {
+  const keyboard = new Keyboard();
+  const window = openWindow();
+  void keyboard.give(window);
+  await vi.advanceTimersByTimeAsync(CARRIED_OUT_MS);
+  expect(inFront).toBe(window);
+  keyboard.arrived(window);
+  inFront = null;
+  await vi.advanceTimersByTimeAsync(1_000);
+  void keyboard.handOn(window);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(inFront).toBe(null);
+});

@@ -27,6 +27,16 @@ export class Keyboard {
   }
 
   /**
+   * The page of a window says that it has the keyboard: nothing is left to do for it. Whoever takes the keyboard
+   * from it now is the person, who may even have minimized the window, and another attempt would undo that.
+   */
+  arrived(session: ProtocolSession): void {
+    if (this.#owner !== session) return;
+    this.#owner = null;
+    this.#requests++;
+  }
+
+  /**
    * For a window whose document was replaced: the browser may have left the keyboard with the first, empty one,
    * and then forgets to hand it on. Does nothing when another window was given the keyboard meanwhile.
    */

@@ -29,7 +29,6 @@ export const MAX_HTTP_REQUEST_BODY_BYTES = 8 * 1024 * 1024;
 export const PLUGIN_HTTP_RESOURCE_PARTS_LIMITS = Object.freeze({ maxParts: 8 });
 
 export const PLUGIN_HTTP_METHODS = Object.freeze(['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS'] as const);
-export type PluginHttpMethod = (typeof PLUGIN_HTTP_METHODS)[number];
 
 /** Headers that servers take for credentials, and so neither echo nor log. */
 export const PLUGIN_HTTP_SECRET_HEADERS = Object.freeze([

@@ -103,4 +103,3 @@ export const isSecretDraftCaptureDeclaration = shape({
   id: text(1, 128),
   pointers: distinct(listOf(isSecretDraftCapturePointer, 1, pointers)),
 });
-export type SecretDraftCaptureDeclaration = Tested<typeof isSecretDraftCaptureDeclaration>;

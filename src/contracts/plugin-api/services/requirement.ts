@@ -1,6 +1,6 @@
 /** What a consumer holds of a service that it needs. */
 import { canonicalPluginServiceName, isPluginServiceName, isPluginServiceVersion } from '../contracts/service-names.ts';
-import { oneOf, optional, shape, textLike, type Shaped, type Tested } from '../workers/argument-primitives/shapes.ts';
+import { oneOf, optional, shape, textLike, type Tested } from '../workers/argument-primitives/shapes.ts';
 import { PLUGIN_SERVICE_CONTRACT_SCHEMA_VERSION, serviceCoordinate, type PluginServiceContract } from './contract.ts';
 
 /** Every canonical service name is one too: it stands in for a requirement that has no id of its own. */
@@ -20,7 +20,6 @@ const BINDING = {
   /** Of the manifest's row that it was admitted from. */
   requirementDigest: optional(isPluginContractDigest),
 };
-export type PluginServiceBinding = Shaped<typeof BINDING>;
 type BindingMember = keyof typeof BINDING;
 
 const BINDING_FAULTS: Readonly<Record<BindingMember, string>> = {

@@ -12,5 +12,3 @@ export const PLUGIN_SIDECAR_TRANSFER_REFUSALS = Object.freeze({
   targetUnknown: 'transfer_target_unknown',
   targetChanged: 'transfer_target_changed',
 } as const);
-export type PluginSidecarTransferRefusal =
-  (typeof PLUGIN_SIDECAR_TRANSFER_REFUSALS)[keyof typeof PLUGIN_SIDECAR_TRANSFER_REFUSALS];

@@ -24,19 +24,11 @@ import { isPluginWorkerRpcValue } from './values.ts';
 
 export const PLUGIN_WORKER_SUBSCRIPTION_LIMITS = Object.freeze({ perKind: 64, patterns: 16 });
 
-/** The kinds that the host serves, with the type of their events. */
-export const PLUGIN_NATIVE_SUBSCRIPTION_EVENTS = Object.freeze({
-  fs: 'fs-changed',
-  theme: 'theme-changed',
-  folders: 'workspace-changed',
-  fileSave: 'file-saved',
-} as const);
 export const PLUGIN_NATIVE_SUBSCRIPTION_KINDS = Object.freeze(['fs', 'theme', 'folders', 'fileSave'] as const);
 export const PLUGIN_WORKER_SUBSCRIPTION_KINDS = Object.freeze([
   ...PLUGIN_NATIVE_SUBSCRIPTION_KINDS,
   'editorDoc',
 ] as const);
-export type PluginWorkerSubscriptionKind = (typeof PLUGIN_WORKER_SUBSCRIPTION_KINDS)[number];
 
 const MAX_FOLDERS = 1024;
 /** The paths of the open workspace folders, the first one first. */

@@ -127,7 +127,6 @@ export const validateAgentActionTaskFacet = shape({
   }),
   association: isExecutionAssociation,
 });
-export type AgentActionTaskFacet = Tested<typeof validateAgentActionTaskFacet>;
 
 /** "owner/local-id". */
 export function agentActionId(ownerPlugin: string, localId: string): string {

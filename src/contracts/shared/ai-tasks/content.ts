@@ -45,7 +45,6 @@ const hasRowForm = shape({
   trust: isTaskContentTrust,
 });
 export type TaskContentRow = Tested<typeof hasRowForm>;
-export type TaskContentTrust = TaskContentRow['trust'];
 
 export function validateTaskContentEntry(value: unknown): value is TaskContentRow {
   return isRecord(value) && hasRowForm(value);

@@ -212,7 +212,6 @@ export const validateExecutionChangeRecord = shape({
   deleted: isCount,
   final: isBoolean,
 });
-export type ExecutionChangeRecord = Tested<typeof validateExecutionChangeRecord>;
 
 const hasMeasurementForm = shape({
   schemaVersion: oneOf(1),

@@ -70,7 +70,6 @@ const PAYLOADS = {
 
 export type AgentSessionEventType = keyof typeof PAYLOADS;
 export type AgentSessionPayload<Type extends AgentSessionEventType> = Tested<(typeof PAYLOADS)[Type]>;
-export const AGENT_SESSION_EVENT_TYPES = Object.freeze(Object.keys(PAYLOADS) as AgentSessionEventType[]);
 
 const hasEnvelope = shape({
   schemaVersion: oneOf(1),

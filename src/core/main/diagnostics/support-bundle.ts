@@ -1,4 +1,5 @@
 import type { SupportBundleAnswer } from '#contracts/shared/channels/diagnostics.ts';
+import { isResourceScopeDiagnosticsSnapshot } from '#core/shared/lifecycle/resource-scope-snapshot.ts';
 import type { DiagnosticsService, SupportBundleInput } from './diagnostics-service.ts';
 import type { PluginDiagnosticsRegistry } from './plugin-diagnostics.ts';
 
@@ -30,7 +31,10 @@ export class SupportBundleExporter {
     const { json, bytes } = ports.diagnostics.buildSupportBundle({
       application: ports.application(),
       plugins: ports.pluginDiagnostics.snapshot(),
-      resources: { main: ports.mainResources(), renderer: rendererResources },
+      resources: {
+        main: ports.mainResources(),
+        renderer: isResourceScopeDiagnosticsSnapshot(rendererResources) ? rendererResources : null,
+      },
       ...(maxBytes === undefined ? {} : { maxBytes }),
     });
     await ports.write(path, json);

@@ -35,11 +35,12 @@ export function composeWindowClose(ports: WindowClosePorts): WindowLifecycleCont
     closeGuards,
     report: reportFailure,
     async confirmBusy(guarded) {
-      const programs = await Promise.all(features.all.map(async (each) => each.runningPrograms?.() ?? []));
-      const reasons = [...guarded, ...programs.flat()];
-      return (
-        reasons.length === 0 || confirmDialog(() => t('close.busyTitle'), { ...accept, details: reasons.join('\n') })
-      );
+      const programs = (await Promise.all(features.all.map(async (each) => each.runningPrograms?.() ?? []))).flat();
+      const reasons = [...guarded, ...programs];
+      if (reasons.length === 0) return true;
+      // What a guard has against the close is its own affair: unsaved text, say.
+      const title = guarded.length === 0 ? 'close.busyTitle' : 'close.guardedTitle';
+      return confirmDialog(() => t(title), { ...accept, details: reasons.join('\n') });
     },
     dirtyFileCount: () => tabs.dirtyTabs().length,
     restoreSession: () => settings.current.restoreSession,

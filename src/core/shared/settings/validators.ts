@@ -4,6 +4,7 @@ import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { isDeveloperEnvironmentSelections } from '#contracts/shared/developer/environment.ts';
 import type { SettingKey } from '#contracts/shared/settings/snapshot.ts';
 import { TERMINAL_HISTORY_RETENTION_OPTIONS } from '#contracts/shared/terminal/history.ts';
+import { isGlobToggleMap } from '../files/exclusions.ts';
 import { isEmbeddingConfiguration } from './embedding.ts';
 import { isKeybindingOverrides } from './keybindings.ts';
 import {
@@ -28,14 +29,12 @@ import {
   listOf,
   numberWithin,
   oneOf,
-  recordOf,
   textUpTo,
   wholeWithin,
 } from './value-checks.ts';
 
 const isMilliseconds = wholeWithin({ min: 0, max: 60_000 });
 const isPanelOrder = listOf(textUpTo(512, 1));
-const isGlobSwitches = recordOf(isBoolean);
 const isPixels = numberWithin(PANEL_PIXELS);
 const isScrollback = wholeWithin(SCROLLBACK_LINES);
 const isDays = wholeWithin(PREFERENCE_LIMITS.localHistoryRetentionDays);
@@ -88,7 +87,7 @@ export const SETTING_VALIDATORS: Readonly<Record<SettingKey, Check>> = {
   autoSaveMode: oneOf('afterDelay', 'onFocusChange', 'onWindowChange'),
   'explorer.autoReveal': isBoolean,
   'explorer.sortOrder': oneOf('default', 'mixed', 'filesFirst', 'type'),
-  'search.exclude': isGlobSwitches,
+  'search.exclude': isGlobToggleMap,
   'search.useIgnoreFiles': isBoolean,
 
   theme: textUpTo(256, 1),
@@ -145,7 +144,7 @@ export const SETTING_VALIDATORS: Readonly<Record<SettingKey, Check>> = {
   'ai.codeLens.facts': isBoolean,
   'ai.semanticIndex': either((value) => value === null, isEmbeddingConfiguration),
   'ai.semanticIndex.externalConsent': listOf(isName),
-  'files.exclude': isGlobSwitches,
+  'files.exclude': isGlobToggleMap,
   terminalAiSendsOutput: isBoolean,
   terminalAgentAutoRun: isBoolean,
   terminalAgentAutoRunGrants: listOf(textUpTo(4096, 1)),

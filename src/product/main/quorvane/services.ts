@@ -5,18 +5,14 @@ import type {
   HostServiceCallOutcome,
   HostServiceReport,
 } from '#contracts/plugin-api/services/host-service-status.ts';
-import type {
-  HostServiceGrant,
-  HostServiceResolution,
-} from '#core/main/plugin-host/services/authority/host-service-broker.ts';
+import type { HostServiceGrant } from '#core/main/plugin-host/services/authority/host-service-broker.ts';
 import {
   captureHostServiceCallAdmission,
-  type HostServiceCaller,
+  type PluginHostServiceAuthority,
 } from '#core/main/plugin-host/services/calls/admission.ts';
 import type { PreparedProductHostService } from '#core/main/plugin-host/services/calls/dispatchers.ts';
 import type { PluginHostServiceEffectJournal } from '#core/main/plugin-host/services/calls/effect-journal.ts';
 import { codedError, type HostCodecPool, type HostPackageCaptures } from '#core/main/plugin-host/services/contract.ts';
-import type { PluginConsentJournal } from '#core/main/plugin-host/permissions/consent/journal.ts';
 import { callQuorvaneHostService } from './call.ts';
 import {
   type CapturedProductHostContract,
@@ -31,16 +27,7 @@ import { getQuorvaneHostServiceCall } from './effects.ts';
 import type { CredentialContext } from './requests.ts';
 
 /** The plugin manager, as far as these services ask it. */
-export interface ProductServicePlugins extends HostPackageCaptures {
-  readonly consent: Pick<PluginConsentJournal, 'generation'>;
-  hostServiceEffectSubject(pluginId: string): HostServiceCaller;
-  resolveHostService(
-    pluginId: string,
-    localId: string,
-    operationId: string,
-    options?: { readonly generation?: number },
-  ): HostServiceResolution;
-}
+export type ProductServicePlugins = HostPackageCaptures & PluginHostServiceAuthority['plugins'];
 
 export interface ProductHostServiceDeps {
   readonly plugins: ProductServicePlugins;
@@ -154,4 +141,3 @@ export function createProductHostServices(deps: ProductHostServiceDeps) {
     dispose: (): void => lock.dispose(),
   });
 }
-export type ProductHostServices = ReturnType<typeof createProductHostServices>;

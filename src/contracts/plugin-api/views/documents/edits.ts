@@ -23,11 +23,6 @@ export interface PluginDocumentRange {
   readonly end: PluginDocumentPosition;
 }
 
-export interface PluginDocumentEdit {
-  readonly range: PluginDocumentRange;
-  readonly text: string;
-}
-
 export function lineStartsOf(text: string): number[] {
   const starts = [0];
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) starts.push(at + 1);

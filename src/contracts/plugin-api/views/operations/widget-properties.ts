@@ -242,4 +242,3 @@ export const isPluginViewVisualProps = having(
   // Only a bounded value is written out: one whose parts are shared would take for ever.
   (props) => isPluginWorkerRpcValue(props) && JSON.stringify(props).length <= VISUAL_PROPS_MAX_CHARS,
 );
-export type PluginViewVisualProps = Tested<typeof isPluginViewVisualProps>;

@@ -7,15 +7,6 @@ import { pluginVisualResourcesIssue } from './model.ts';
 import { NOT_COMPILED, PLUGIN_VISUAL_CODES as CODES, visualRefusal, type PluginVisualRefusal } from './refusals.ts';
 import { boundedDataIssue } from './value-shape.ts';
 
-export interface PluginVisualRenderOutcome {
-  readonly complete: true;
-  readonly mediaType: string;
-  readonly bytes: number;
-  /** Of a raster. */
-  readonly pixels?: number;
-  readonly elapsedMs: number;
-}
-
 export function pluginVisualRenderRequestIssue(
   contract: unknown,
   operationId: unknown,

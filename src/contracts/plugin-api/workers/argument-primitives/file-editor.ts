@@ -82,7 +82,6 @@ export const isPluginFileEditorRequest = either(
   shape({ ...request, phase: oneOf('rename'), newPath: isPath }),
   shape({ ...request, phase: oneOf('release') }),
 );
-export type PluginFileEditorRequest = Tested<typeof isPluginFileEditorRequest>;
 
 /** The answer to one phase of the host's request. A "release" gets none. */
 export const isPluginFileEditorResponse = either(
@@ -95,4 +94,3 @@ export const isPluginFileEditorResponse = either(
     code: oneOf(...PLUGIN_FILE_EDITOR_CODES),
   }),
 );
-export type PluginFileEditorResponse = Tested<typeof isPluginFileEditorResponse>;

@@ -11,7 +11,6 @@ import {
   shape,
   text,
   wholeNumber,
-  type Tested,
 } from '../argument-primitives/shapes.ts';
 import { PLUGIN_WORKER_EDITOR_LIMITS, PLUGIN_WORKER_LIMITS } from '../limits.ts';
 import { isPluginWorkerRpcRecord } from '../values.ts';
@@ -46,7 +45,6 @@ export const isPluginEditorDocumentUpdate = either(
     (edit) => edit.revision === edit.baseRevision + 1 && edit.from <= edit.to,
   ),
 );
-export type PluginEditorDocumentUpdate = Tested<typeof isPluginEditorDocumentUpdate>;
 
 const anyText = text(0, PLUGIN_WORKER_LIMITS.stringLength);
 const path = isPluginViewPath;

@@ -60,15 +60,6 @@ export const AGENT_EFFECT_STATUSES = Object.freeze([
   'outcome-unknown',
 ] as const);
 
-/** The facts of a call that went through the agent's gateway. Other effects have facts of their own. */
-export interface GatewayEffectFacts {
-  /** The tool's name as the agent called it. */
-  readonly operation: string;
-  readonly argsDigest: string;
-  readonly taskGeneration: number;
-  readonly workspaceId: string;
-}
-
 const MAX_FACTS_BYTES = 64 * 1024;
 const areFacts = (value: unknown): value is Readonly<Record<string, unknown>> =>
   isRecord(value) && inspectAiTaskGraph(value, MAX_FACTS_BYTES).ok;
@@ -159,4 +150,3 @@ export const validateDeliveryRecord = shape({
   recordedAt: isAiTimestamp,
   receipt: optional(nullable(areFacts)),
 });
-export type DeliveryRecord = Tested<typeof validateDeliveryRecord>;

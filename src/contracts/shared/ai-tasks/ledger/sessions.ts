@@ -108,7 +108,6 @@ const isQuestionRow = shape({
   eventId: text(1, 512),
   status: oneOf('pending', 'answered', 'cancelled'),
 });
-export type AgentQuestionRow = Tested<typeof isQuestionRow>;
 
 const isPermissionCatalogue: Test<AgentPermissionCatalogue> = (value): value is AgentPermissionCatalogue =>
   agentPermissionCatalogue(value) !== null;

@@ -38,8 +38,6 @@ export const TASK_LEDGER_RETENTION_STATES: readonly LedgerTaskState[] = Object.f
   'abandoned',
 ]);
 
-/** "native-session" runs in a terminal, "structured-session" speaks a protocol with the host. */
-export const AGENT_TASK_KINDS = Object.freeze(['native-session', 'structured-session', 'plugin-action'] as const);
 /** A plugin may have kinds of its own beside those. */
 export const isAgentTaskKind = textLike(/^[a-z][a-z0-9._-]*$/, 64);
 
@@ -89,4 +87,3 @@ export const isTaskRecovery = shape({
   reason: isNullableToken,
   observedAt: nullable(isAiTimestamp),
 });
-export type TaskRecovery = Tested<typeof isTaskRecovery>;

@@ -107,6 +107,10 @@ export const settings = {
   },
   semanticHighlighting: { en: 'Colours by the meaning of names', ru: 'Раскраска по смыслу имён' },
   inlayHints: { en: 'Hints inside the code', ru: 'Подсказки внутри кода' },
+  inlayHintsHint: {
+    en: 'Names of parameters and the like, from language servers that tell them: those of Go, Rust and C++, for example.',
+    ru: 'Имена параметров и подобное от языковых серверов, которые их сообщают: например, для Go, Rust и C++.',
+  },
   codeLens: { en: 'Notes above declarations', ru: 'Сведения над объявлениями' },
   subsectionTyping: { en: 'Typing', ru: 'Ввод' },
   autoClosingBrackets: {

@@ -6,6 +6,7 @@ import { attachPluginUpdateIpc } from '../../ipc/plugins/packages/update-partici
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { confirmPluginSecretImport } from '../../plugin-host/permissions/questions.ts';
 import { unknownResource } from '../../plugin-host/resources/errors.ts';
+import { createPluginResourceBytes } from '../../plugin-host/resources/transfer-resources.ts';
 import type { PluginDataPlane } from '../../plugin-host/runtime/broker/data-plane.ts';
 import { createPluginSecrets, type PluginSecrets } from '../../plugin-host/secrets/effects.ts';
 import type { PluginSecretImportPorts } from '../../plugin-host/secrets/import.ts';
@@ -29,14 +30,14 @@ export interface PluginStorage extends HostFeature {
 
 function importPorts(host: PluginHostServices, { pluginResources }: PluginResources): PluginSecretImportPorts {
   const ask = confirmPluginSecretImport(host.confirmations);
+  const resourceBytes = createPluginResourceBytes(pluginResources, (pluginId) => {
+    const installationId = host.plugins.installationIdOf(pluginId);
+    if (installationId === null) throw unknownResource('this snapshot is not held by this window');
+    return installationId;
+  });
   return {
-    async resourceBytes(resource, maxBytes, actor) {
-      const installationId = host.plugins.installationIdOf(actor.pluginId);
-      if (installationId === null) throw unknownResource('this snapshot is not held by this window');
-      const { displayName } = pluginResources.stat(actor.ownerId, resource, installationId);
-      const bytes = await pluginResources.readOwned(actor.ownerId, installationId, resource, maxBytes, actor);
-      return { bytes, displayName };
-    },
+    resourceBytes: (resource, maxBytes, actor) =>
+      resourceBytes(actor.ownerId, actor.pluginId, resource, maxBytes, actor),
     async confirm(facts, { senderId }) {
       const window = host.registry.list().find(({ page }) => page.id === senderId);
       return window !== undefined && (await ask(window.page, facts));

@@ -65,8 +65,15 @@ export function discoverGoCandidates(options: DiscoveryOptions) {
   return probeInTurn('go', listGoCandidates(options), options);
 }
 
-export function discoverPythonCandidates(options: DiscoveryOptions) {
-  return probeInTurn('python', listPythonCandidates(options), options);
+/** Of "python3" and "python" in one folder that tell the same version, the first: version managers put a file for each. */
+export async function discoverPythonCandidates(options: DiscoveryOptions) {
+  const path = pathForPlatform(options.platform ?? process.platform);
+  const candidates = await probeInTurn('python', listPythonCandidates(options), options);
+  const isSame = (one: ListedCandidate & ProbeFacts, other: ListedCandidate & ProbeFacts): boolean =>
+    one.version !== null &&
+    one.version === other.version &&
+    path.dirname(one.executablePath) === path.dirname(other.executablePath);
+  return candidates.filter((candidate, index) => !candidates.slice(0, index).some((other) => isSame(other, candidate)));
 }
 
 export async function discoverNodeCandidates(options: DiscoveryOptions) {

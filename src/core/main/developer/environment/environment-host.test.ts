@@ -126,6 +126,18 @@ test('venvs that link to one Python are each their own, and a shim keeps its nam
   });
 });
 
+test.each([
+  ['3.12.4', ['3.12.4']],
+  ['2.7.18', ['3.12.4', '2.7.18']],
+])('beside Python 3.12.4 a "python" of version %s is listed only if it is another', async (version, listed) => {
+  const { host, root } = setUp({
+    'bin/python3': says('Python 3.12.4'),
+    'bin/python': says(`Python ${version}`),
+  });
+  const { candidates } = entryOf(await host.snapshotFor(root), 'python');
+  expect(candidates.map((each) => each.version)).toEqual(listed);
+});
+
 test('a selection is checked before each start, and again by each refresh', async () => {
   const { host, root, at, write, world, select } = setUp({ 'bin/go': says('go version go1.21.3 linux/amd64') });
   const ref = bindingRefOf(await select('go', '1.21.3'), 'go')!;

@@ -18,6 +18,7 @@ import { createPathFileEffects } from '../../filesystem/effects/path-file-effect
 import { mutateFileResource } from '../../filesystem/effects/resource-mutation.ts';
 import { readVisibleEntries } from '../../filesystem/listing/visible-entries.ts';
 import { readFileForWindow } from '../../filesystem/streams/read-for-window.ts';
+import { opensByRunning } from '../../platform/process/tools/opens-by-running.ts';
 import type { SavedVersions } from '../../workspace/history/saved-versions.ts';
 import type { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
 import type { WindowQuestions } from '../../workspace/questions.ts';
@@ -205,7 +206,7 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   return rooms;
 }
 
-/** Opening a file would start its program; a folder opens as such, a file is shown in its folder. */
+/** A folder opens as such. A file, and a folder that is a program, would run: it is shown in the one that holds it. */
 async function showInFileManager(
   shell: FileChannelPorts['shell'],
   access: FileAccess,
@@ -214,7 +215,7 @@ async function showInFileManager(
 ): Promise<void> {
   const path = authorizeFor(access, actor, 'read')(target);
   const status = await stat(path);
-  if (!status.isDirectory()) {
+  if (!status.isDirectory() || opensByRunning(path)) {
     await shell.reveal(path);
     return;
   }

@@ -128,10 +128,10 @@ export function createPluginInstallation(
     shell,
     validateManifest,
     isBuiltin: (id) => manager.isBuiltin(id),
-    preflightCache(candidate, id) {
+    async preflightCache(candidate, id) {
       // An installed package whose code was never asked for gets its inventory row before the candidate does.
-      if (isPresent(path.join(pluginsDir, id))) unlessRefused(() => manager.readManifest(id));
-      return preflightRuntimeCandidate(cache.generations, pluginsDir, () => cache.collect(), candidate);
+      if (isPresent(path.join(pluginsDir, id))) await manager.preparePackage(id);
+      return await preflightRuntimeCandidate(cache.generations, pluginsDir, () => cache.collect(), candidate);
     },
     holdRemoteStagingMutation: (id) => ports.holdRemoteStagingMutation(id),
     updateCandidate: pluginUpdateCandidate,
@@ -143,7 +143,10 @@ export function createPluginInstallation(
       commit: (manifest) => ports.migrations?.commit(manifest),
       discard: (id) => ports.migrations?.discard(id),
     },
-    entry: (id) => manager.entry(id, false),
+    async entry(id) {
+      await manager.preparePackage(id);
+      return manager.entry(id, false);
+    },
     report,
   });
 

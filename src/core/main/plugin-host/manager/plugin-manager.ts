@@ -96,7 +96,7 @@ export class PluginManager extends PluginManagerConfiguration {
       ...this.drain,
       afterAdmission: (task) =>
         this.packageListing.afterPending(async () => {
-          if (enabled) await this.#preparePackage(id);
+          if (enabled) await this.preparePackage(id);
           await task();
         }),
       forgetSidecar: () => this.sidecarLaunches.forget(id),
@@ -119,8 +119,8 @@ export class PluginManager extends PluginManagerConfiguration {
     });
   }
 
-  /** Waits for whoever changes the package cache. A package that is refused says so in its entry. */
-  async #preparePackage(id: string): Promise<void> {
+  /** Publishes the package's code, however busy the cache is. One that is refused says so in its entry. */
+  async preparePackage(id: string): Promise<void> {
     const cache = this.packageRuntimeCache;
     await cache.withStartupReservation([id], () => cache.prepublishStartup([id])).catch(() => undefined);
   }

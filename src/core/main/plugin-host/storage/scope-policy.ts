@@ -19,8 +19,6 @@ function payloadScope(requested: unknown): PluginDataScope | undefined {
   return requested === 'machine' || requested === 'project' ? requested : undefined;
 }
 
-export type PluginScopePolicy = ReturnType<typeof createPluginScopePolicy>;
-
 /** Whether a plugin's data, settings and secrets belong to the machine or the project. Only its manifest decides. */
 export function createPluginScopePolicy(manifestOf: (pluginId: string) => unknown) {
   const settingScope = (pluginId: string, key: string) => pluginSettingScope(manifestOf(pluginId), key);

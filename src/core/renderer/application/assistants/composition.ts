@@ -69,7 +69,7 @@ export interface RefactoringCapture {
 }
 
 /** For the person: what a check came to, and not only by its code. */
-export function presentedVerification({ status, summary }: Verification): Verification {
+function presentedVerification({ status, summary }: Verification): Verification {
   return { status, summary: t(`ai.verification.${status}`, { reason: plainCheckReason(summary) }) };
 }
 
@@ -164,9 +164,27 @@ export function createIdeAssistantComposition(ports: AssistantCompositionPorts) 
     return { origin, target: { path, symbol: symbol.name, range: symbol.selectionRange } };
   }
 
+  /** Shows the person an edit that a task has left, with what its check came to. */
+  function reviewPrepared(
+    { edit, label, computedBaselines }: PreparedAssistantEdit,
+    verification: Verification,
+    source: ReviewOptions['source'],
+    afterApply?: ReviewOptions['afterApply'],
+  ): Promise<ReviewOutcome> {
+    return ports.review.review(edit, {
+      label,
+      computedBaselines,
+      verification: presentedVerification(verification),
+      forcePreview: true,
+      source,
+      afterApply,
+    });
+  }
+
   return {
     documentSetRevision,
     liveOrigin,
+    reviewPrepared,
     resolvePath: (root: string, relative: string) => resolveProjectPath(ports.folders(), root, relative, platform),
 
     /** What the selected text of a file is asked about with. */
@@ -191,19 +209,12 @@ export function createIdeAssistantComposition(ports: AssistantCompositionPorts) 
       taskId: string,
       afterApply?: (result: AppliedAssistantEdit) => Promise<void>,
     ): Promise<boolean> {
-      const { edit, label, computedBaselines } = await ports.tasks.preparedEdit(taskId);
+      const prepared = await ports.tasks.preparedEdit(taskId);
       const verification = await ports.tasks.verification(taskId);
       // Refuses when the files were changed while the verification was read.
       await ports.tasks.preparedEdit(taskId);
-      const outcome = await ports.review.review(edit, {
-        label,
-        computedBaselines,
-        verification: presentedVerification(verification),
-        forcePreview: true,
-        source: 'code-action',
-        afterApply,
-      });
-      return outcome === 'applied';
+      const presented = { ...prepared, label: t('ai.menu') };
+      return (await reviewPrepared(presented, verification, 'code-action', afterApply)) === 'applied';
     },
 
     /** What a task about the project's tests is started from. */

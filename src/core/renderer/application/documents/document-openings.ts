@@ -26,7 +26,7 @@ interface WaitingDocument {
 
 export interface OpeningPorts extends Pick<
   DocumentPorts,
-  'groups' | 'sync' | 'readFile' | 'readDraft' | 'draftRestored' | 'notify'
+  'groups' | 'sync' | 'settings' | 'readFile' | 'readDraft' | 'draftRestored' | 'notify'
 > {
   readonly createEditor: (document: Omit<FileDocument, 'largeFile'>, size: number) => EditorHandle;
   readonly revealLine: (editor: EditorHandle, line: number, takesFocus: boolean) => void;
@@ -131,6 +131,8 @@ export class DocumentOpenings {
     );
     this.#waiting.delete(tab.id);
     if (content) describe(tab, { ...content, lossy: isNoText }, encoding !== undefined);
+    // A file that was just made has no line ending of its own yet.
+    if (content?.size === 0) tab.eol = this.#ports.settings().defaultEol;
     if (restored) {
       tab.encoding = restored.encoding;
       tab.eol = restored.eol;

@@ -63,6 +63,18 @@ test('undoing all edits leaves nothing to save, unless the file holds another te
   expect(disk.files.get('/p/a.txt')).toBe('twoone\n');
 });
 
+test('a file that is still empty takes the line ending of new files, any other keeps its own', async () => {
+  for (const [before, after] of [
+    ['', 'a\r\nb'],
+    ['one', 'a\nbone'],
+  ] as const) {
+    const { disk, window, save } = await openFile(before, { settings: { defaultEol: 'crlf' } });
+    window.type('a\nb');
+    await save();
+    expect(disk.files.get('/p/a.txt')).toBe(after);
+  }
+});
+
 test('a file opens beside the keyboard, until the person turns to it', async () => {
   const disk = new TestDisk();
   disk.files.set('/p/a', 'a');

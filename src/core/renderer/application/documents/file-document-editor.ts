@@ -56,9 +56,8 @@ export function createFileDocumentEditor(
     });
     sessions.setEditor(tabId, editor, filePath);
     if (ports.settings().detectIndentation && !largeFile) {
-      const configured = editor.indent;
-      const found = detectIndent(editor.view.state.doc, configured);
-      if (found !== configured) editor.setDetectedIndent(found);
+      const found = detectIndent(editor.view.state.doc);
+      if (found) editor.setDetectedIndent(found);
     }
     if (filePath !== undefined) code.decorateEditor(editor, filePath);
     return editor;

@@ -18,6 +18,7 @@ import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import type { IdeAssistants } from '../../model/assistants/contract.ts';
 import { type DocumentSymbolSnapshot, isCurrentServerSnapshot, type SymbolTree } from '../../model/symbols/contract.ts';
 import { element } from '../../ui/kit/element.ts';
+import type { CoreView } from '../tabs/core-view.ts';
 import type { IntelligencePorts } from './contract.ts';
 
 export interface IntelligenceCompositionPorts {
@@ -48,7 +49,11 @@ export interface IntelligenceCompositionPorts {
   readonly assistants: IdeAssistants;
   /** Starts the plugins that serve the application. */
   readonly activateProviders: (ids: readonly string[]) => Promise<void>;
-  readonly openCoreView: (title: string, render: (root: HTMLElement) => void) => unknown;
+  readonly openCoreView: (
+    title: string,
+    render: (root: HTMLElement) => void,
+    onClose: () => void,
+  ) => Pick<CoreView, 'reveal'>;
   readonly reportBackgroundError: (label: string, error: unknown) => void;
 }
 
@@ -100,6 +105,16 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
   }
   function forget(known: TeamKnowledge): void {
     if (knowledge === known) knowledge = null;
+  }
+
+  /** The tabs of commits and entries: one that is asked for again comes to the front. */
+  const sources = new Map<string, Pick<CoreView, 'reveal'>>();
+  function openSource(key: string, title: string, render: (pane: HTMLElement) => void): void {
+    if (!sources.get(key)?.reveal())
+      sources.set(
+        key,
+        ports.openCoreView(title, render, () => sources.delete(key)),
+      );
   }
 
   /** What the layers' marks and the answers to "why" were made from, so that these can show it whole. */
@@ -237,7 +252,7 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
       if (!folder) throw unavailable();
       const content = await host.ideIntelligenceCommit(folder, commit, file);
       if (content === null || asked !== generation() || !ports.folders().includes(folder)) throw unavailable();
-      ports.openCoreView(`${commit.slice(0, 8)} · ${baseName(file)}`, (pane) =>
+      openSource(`${commit} ${file}`, `${commit.slice(0, 8)} · ${baseName(file)}`, (pane) =>
         pane.append(element('pre', { class: 'commit-content', tabindex: 0 }, content)),
       );
     },
@@ -246,7 +261,7 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
       const entry = entries.generation === generation() ? entries.byId.get(id) : undefined;
       if (!entry) throw new Error(t('ai.intelligence.unavailable'));
       const { kind, title, text } = entry;
-      ports.openCoreView(title || t(`ai.intelligence.${kind}`), (pane) => {
+      openSource(`${id} ${title} ${text}`, title || t(`ai.intelligence.${kind}`), (pane) => {
         pane.classList.add('run-assistant');
         const label = element('p', { class: 'v-hint' }, t(`ai.intelligence.${kind}`));
         pane.append(element('h2', {}, title), label, element('p', {}, text));

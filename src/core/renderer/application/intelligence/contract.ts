@@ -1,7 +1,6 @@
 import type { KnowledgeAnswer } from '#contracts/shared/channels/agents/ide-intelligence.ts';
 import type { SymbolCitation } from '#contracts/plugin-api/services/knowledge/contracts.ts';
 import type { IdeAssistantCommand } from '#contracts/plugin-api/agents/ide-assistants.ts';
-import type { IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import type { CodeFact, FactSource } from '#contracts/shared/intelligence/code-facts.ts';
 import type { IntelligenceSymbol, SemanticSearchAnswer } from '#contracts/shared/intelligence/semantic-index.ts';
 
@@ -68,8 +67,5 @@ export interface IntelligencePorts {
   ) => Promise<unknown>;
   readonly reviewFix: (input: DiagnosticInput, fix: IntelligenceReport, signal: AbortSignal) => Promise<void>;
 }
-
-/** What a run that failed left behind, as the window hands it to agents. */
-export type RunFailureSource = IdeRuntimeSource;
 
 export type { CodeFact, FactSource, IntelligenceSymbol };

@@ -11,6 +11,7 @@ import {
   type SessionTab,
 } from '#contracts/shared/workspace/session.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
+import { DraftSaves, reasonOf } from './draft-saves.ts';
 import { FLUSH_ROUNDS, SESSION_RETRY_DELAY_MS, SESSION_SAVE_DELAY_MS } from './limits.ts';
 import { runRestoreTargets, type RestoreContext } from './restore-targets.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
@@ -82,9 +83,8 @@ export class SessionController {
   #coldStartDone = false;
   /** The last restore, when the window had no plugins to give their part of it to. */
   #owedToPlugins: RestoreContext | undefined;
-  /** Documents whose unsaved text could not be stored, as the person knows. */
-  readonly #failing = new Set<string>();
-  /** The same of the list of what is open. */
+  readonly #draftSaves: DraftSaves;
+  /** The list of what is open could not be stored, as the person knows. */
   #isListFailing = false;
   /** The person knows that there are more tabs than a session keeps. */
   #isDroppingTold = false;
@@ -100,6 +100,7 @@ export class SessionController {
   constructor(ports: SessionPorts) {
     this.#ports = ports;
     this.#owners = new SessionOwners(ports.sessionOwners ?? {});
+    this.#draftSaves = new DraftSaves(ports);
   }
 
   /** The first folder of the project that the session is saved with. */
@@ -221,7 +222,7 @@ export class SessionController {
     const rest = await this.#withoutSaves(async () => {
       await this.#saving;
       // Somebody may have typed on while the folders changed.
-      if (this.#unstored(previous).length > 0) await this.#save(outgoing, FLUSH_ROUNDS);
+      if (!this.#draftSaves.isComplete(previous)) await this.#save(outgoing, FLUSH_ROUNDS);
       this.#ports.closeRestorableTabs(previous);
       this.#leaving = undefined;
       return this.#restoreFrom(folder, true, async () => undefined);
@@ -341,14 +342,13 @@ export class SessionController {
   async #store(folders: readonly string[], rounds: number): Promise<readonly string[]> {
     const folder = folders[0] ?? null;
     for (let round = 0; round < rounds; round++) {
-      await this.#storeDrafts(folder, rounds > 1);
-      if (this.#unstored(folder).length === 0) break;
+      if (await this.#draftSaves.store(folder, rounds > 1)) this.#changed = true;
+      if (this.#draftSaves.isComplete(folder)) break;
     }
-    // Of a document that is only ahead because somebody types in it, the rest is stored by a later save.
-    const failed = this.#unstored(folder).flatMap(({ tabId, title }) => (this.#failing.has(tabId) ? [title] : []));
+    const failed = this.#draftSaves.failedTitles(folder);
     const snapshot = this.snapshot(folders);
     const lost = await this.#storeList(snapshot);
-    if (this.#failing.size > 0 || this.#isListFailing) this.#tryAgainLater();
+    if (this.#draftSaves.hasFailures || this.#isListFailing) this.#tryAgainLater();
     return [...new Set([...failed, ...lost])];
   }
 
@@ -369,7 +369,7 @@ export class SessionController {
       return pluginRefusal !== undefined && hasPluginTexts ? [...lostDrafts, t('session.pluginTexts')] : lostDrafts;
     } catch (error) {
       // A text that is not stored either was told of already.
-      if (!this.#isListFailing && this.#failing.size === 0)
+      if (!this.#isListFailing && !this.#draftSaves.hasFailures)
         notify(t('session.notSaved', { error: reasonOf(error) }), true);
       this.#isListFailing = true;
       return openTabs().flatMap(({ title, unsaved, unread }) => (unsaved || unread ? [title] : []));
@@ -383,45 +383,6 @@ export class SessionController {
       this.#retry = undefined;
       this.schedule();
     });
-  }
-
-  /** Sends every unsaved text that changed. */
-  async #storeDrafts(folder: string | null, isUrgent: boolean): Promise<void> {
-    const { drafts, openTabs, readTab } = this.#ports;
-    for (const { tabId, unread } of openTabs()) {
-      if (unread && unread.folder !== folder) await readTab(tabId);
-    }
-    this.#forgetMendedFailures();
-    for (const { tabId, title, unsaved } of openTabs()) {
-      if (!unsaved || drafts.isStored(tabId, unsaved, folder)) continue;
-      if (!isUrgent && drafts.isResting(tabId)) {
-        this.#changed = true;
-        continue;
-      }
-      await drafts.store(tabId, unsaved, folder).then(
-        () => this.#failing.delete(tabId),
-        (error: unknown) => this.#reportFailure(tabId, title, error),
-      );
-    }
-  }
-
-  /** Of a document that was saved or closed meanwhile nothing is left to store. */
-  #forgetMendedFailures(): void {
-    const unsaved = new Set(this.#ports.openTabs().flatMap((tab) => (tab.unsaved ? [tab.tabId] : [])));
-    for (const tabId of this.#failing) if (!unsaved.has(tabId)) this.#failing.delete(tabId);
-  }
-
-  /** Once for each document: the person may go on typing for long. */
-  #reportFailure(tabId: string, name: string, error: unknown): void {
-    if (this.#failing.has(tabId)) return;
-    this.#failing.add(tabId);
-    this.#ports.notify(t('session.notStored', { name, error: reasonOf(error) }), true);
-  }
-
-  /** The documents whose latest text the host does not have. */
-  #unstored(folder: string | null): readonly OpenTab[] {
-    const { drafts, openTabs } = this.#ports;
-    return openTabs().filter(({ tabId, unsaved }) => unsaved && !drafts.isStored(tabId, unsaved, folder));
   }
 
   #entryOf(tab: OpenTab, folder: string | null): SessionTab[] {
@@ -442,10 +403,6 @@ export class SessionController {
 /** An owner's empty list is something: it takes the place of the stored one. */
 function isNothing({ folders, tabs, breakpoints, pluginViews, pluginDocuments }: SessionSnapshot): boolean {
   return folders.length === 0 && tabs.length === 0 && !breakpoints && !pluginViews && !pluginDocuments;
-}
-
-function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 function withoutFolder({ id, baseRevision, encoding, eol }: SessionDraft): SessionDraft {

@@ -53,7 +53,10 @@ export function composeDebug(
   const editBreakpoint = (filePath: string, line: number): void =>
     runBackground('edit breakpoint', async () => (await workbench.load()).editBreakpoint(filePath, line));
 
-  const hover = debugHoverExtension(() => workbench.current?.hover, settings.current.hoverDelay);
+  const hover = debugHoverExtension(
+    () => workbench.current?.hover,
+    () => settings.current.hoverDelay,
+  );
   hub.connect({
     runActiveFile: async (debug) =>
       debug ? (await loaded()).startSessionForRoot() : runFile(hub.context.activeTab()?.filePath),

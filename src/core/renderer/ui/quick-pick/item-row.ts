@@ -14,7 +14,7 @@ export function createItemRow({ item, matches }: ScoredRow): HTMLButtonElement {
     element(
       'span',
       { class: 'quick-pick-main' },
-      item.icon && element('span', { class: 'quick-pick-icon' }, drawIcon(item.icon)),
+      item.icon && iconOf(item.icon),
       label,
       item.description &&
         element('span', { class: 'quick-pick-description', title: item.description }, item.description),
@@ -24,8 +24,9 @@ export function createItemRow({ item, matches }: ScoredRow): HTMLButtonElement {
   );
 }
 
-function drawIcon(wanted: NonNullable<QuickPickItem['icon']>): Node {
-  return typeof wanted === 'string' ? icon(wanted) : fileIconImage(wanted.file);
+function iconOf(wanted: NonNullable<QuickPickItem['icon']>): HTMLElement {
+  if (typeof wanted !== 'string') return element('span', { class: 'quick-pick-icon' }, fileIconImage(wanted.file));
+  return element('span', { class: 'quick-pick-icon', 'data-icon': wanted }, icon(wanted));
 }
 
 /** Writes a label with its matched letters marked. */

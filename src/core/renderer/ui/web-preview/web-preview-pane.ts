@@ -94,6 +94,7 @@ export class WebPreviewPane {
     const possible: Partial<Record<Control, boolean>> = { back: snapshot.canGoBack, forward: snapshot.canGoForward };
     for (const [control, button] of this.#buttons) button.disabled = !this.#enabled || possible[control] === false;
     this.#address.disabled = !this.#enabled;
+    this.#status.dataset['status'] = snapshot.status;
     this.#say(statusLine(snapshot));
     if (snapshot.status === 'closed') this.#visible = false;
   }

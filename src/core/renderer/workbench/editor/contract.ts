@@ -68,6 +68,9 @@ export interface IndentRecord {
   readonly size: number;
 }
 
+/** What overrides the settings' indentation; without a size theirs holds. */
+export type DetectedIndent = Pick<IndentRecord, 'useTabs'> & Partial<IndentRecord>;
+
 export interface ChangeRecord {
   /** True when the editor's text was replaced from outside (a reload), false for every edit of a person or a command. */
   readonly external: boolean;
@@ -152,7 +155,7 @@ export interface EditorHandle {
   focus(): void;
   applySettings(settings: EditorSettings, theme: EditorTheme): void;
   /** Overrides the settings' indentation in this editor; null returns to the settings. */
-  setDetectedIndent(indent: IndentRecord | null): void;
+  setDetectedIndent(indent: DetectedIndent | null): void;
   /** The document moved: its language and its features are chosen anew. */
   setFileName(fileName: string | undefined): void;
   /** Puts these in place of the `pluginExtensions`; text, selection and history stay. */

@@ -69,6 +69,8 @@ describe('settings', () => {
     editor.applySettings({ ...DEFAULT_SETTINGS, tabSize: 2, wordWrap: true }, { type: 'light' });
     expect(editor.view.state.tabSize).toBe(8);
     expect(editor.view.contentDOM.classList).toContain('cm-lineWrapping');
+    editor.setDetectedIndent({ useTabs: true });
+    expect(editor.indent).toEqual({ useTabs: true, size: 2 });
     editor.setDetectedIndent(null);
     expect(editor.indent).toEqual({ useTabs: false, size: 2 });
     expect(editor.view.state.tabSize).toBe(2);

@@ -13,6 +13,7 @@ import {
 } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type {
+  DetectedIndent,
   EditorContext,
   EditorFeature,
   EditorHandle,
@@ -20,7 +21,6 @@ import type {
   EditorServices,
   EditorSettings,
   EditorTheme,
-  IndentRecord,
 } from './contract.ts';
 import { completeAtOnceKeys } from './base/complete-at-once.ts';
 import { appearance, cursor, lineHighlight, lineNumberGutter, whitespace, wrapping } from './base/appearance.ts';
@@ -88,7 +88,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
   const language = new Compartment();
   const plugins = new Compartment();
   let { settings, theme, fileName } = options;
-  let detected: IndentRecord | null = null;
+  let detected: DetectedIndent | null = null;
   let languageName = '';
   let alive = true;
 

@@ -101,6 +101,8 @@ export interface TerminalMenuItem {
   readonly label: string;
   readonly action: () => void;
   readonly disabled?: boolean | undefined;
+  /** Why it is off. */
+  readonly title?: string | undefined;
   readonly keybinding?: string | undefined;
 }
 

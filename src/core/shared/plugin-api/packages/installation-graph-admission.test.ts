@@ -38,3 +38,14 @@ test('only a required coordinate that the product lacks blocks', () => {
   ];
   expect(blockedIn(admitInstalledPluginSet(installed, ['git@1']).entries)).toEqual(['lacking']);
 });
+
+test("another publisher's package meets no requirement for Markdown", () => {
+  const drawing = (id: string, needs: string, publisher: string) =>
+    entry(id, {
+      publisher: 'ada',
+      contributes: { markdownRequirements: [{ id: 'rule', provider: { publisher, id: needs }, ruleId: 'r' }] },
+    });
+  const cyclesWith = (publisher: string) =>
+    admitInstalledPluginSet([drawing('a', 'b', 'ada'), drawing('b', 'a', publisher)]).deferredCycles;
+  expect([cyclesWith('ada'), cyclesWith('ben')]).toEqual([[['package:a', 'package:b']], []]);
+});

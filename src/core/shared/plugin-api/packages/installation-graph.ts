@@ -15,6 +15,7 @@ import {
 } from '#contracts/plugin-api/packages/dependencies/graph.ts';
 import { pluginHostServices } from '#contracts/plugin-api/packages/dependencies/host-services.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { pluginMarkdownRequirements } from '#contracts/plugin-api/views/markdown/requirements.ts';
 
 export interface InstallationNode {
   readonly id: string;
@@ -46,7 +47,7 @@ const ownedNodeId = (pluginId: string, nodeId: string): string => `${packageNode
 const agentNodeId = (owner: string, id: string): string => ownedNodeId(owner, `agent:${owner}/${id}`);
 
 /** The installed package that a coordinate names. One that declares a publisher answers only to that publisher. */
-export function resolveInstalledProvider(
+function resolveInstalledProvider(
   rows: readonly InstallationRow[],
   coordinate: { readonly id: unknown; readonly publisher?: unknown },
 ): InstallationRow | undefined {
@@ -80,7 +81,7 @@ export function pluginInstallationGraph(
       const ends = { from: ownedNodeId(pluginId, edge.from), to: ownedNodeId(pluginId, edge.to) };
       edges.push({ ...edge, ...ends, pluginId, ordering: false });
     }
-    edges.push(...serviceEdges(row, rows), ...agentEdges(row, nodes));
+    edges.push(...serviceEdges(row, rows), ...agentEdges(row, nodes), ...markdownEdges(row, rows));
     for (const [reference, source] of requiredCoordinates(manifest)) {
       const to = `catalog:${reference}`;
       if (!known) nodes.set(to, { id: to, label: reference, external: true });
@@ -147,4 +148,25 @@ function agentEdges(
       expects: 'package',
       ordering: false,
     }));
+}
+
+/** The rules of others that a package's Markdown wants. Without them it is drawn plainly. */
+function markdownEdges(
+  { id: pluginId, manifest }: InstallationRow,
+  rows: readonly InstallationRow[],
+): InstallationEdge[] {
+  return pluginMarkdownRequirements(manifest).flatMap(({ id, provider }) => {
+    const installed = resolveInstalledProvider(rows, provider);
+    if (!installed || installed.id === pluginId) return [];
+    return {
+      graph: 'installation-markdown',
+      pluginId,
+      from: packageNodeId(pluginId),
+      to: packageNodeId(installed.id),
+      slot: 'contributes.markdownRequirements',
+      reference: id,
+      expects: 'package',
+      ordering: false,
+    };
+  });
 }

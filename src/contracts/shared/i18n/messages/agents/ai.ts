@@ -147,7 +147,7 @@ export const ai = {
     explain: { en: 'Explain', ru: 'Объяснить' },
     fix: { en: 'Fix', ru: 'Исправить' },
     why: { en: 'Why is this code so?', ru: 'Почему код такой?' },
-    whyTitle: { en: 'Why “{{name}}” is so', ru: 'Почему «{{name}}» такое' },
+    whyTitle: { en: 'Why “{{name}}” is so', ru: 'Почему так: «{{name}}»' },
     closeWhy: { en: 'Close', ru: 'Закрыть' },
     nothingKnown: {
       en: 'No commit and no test run tells anything of this code yet',

@@ -3,8 +3,8 @@ import type { Messages } from '../../catalogue.ts';
 export const hierarchy = {
   showCall: { en: 'Show call hierarchy', ru: 'Показать иерархию вызовов' },
   showType: { en: 'Show type hierarchy', ru: 'Показать иерархию типов' },
-  callHierarchy: { en: 'Call hierarchy', ru: 'Иерархия вызовов' },
-  typeHierarchy: { en: 'Type hierarchy', ru: 'Иерархия типов' },
+  callHierarchy: { en: 'Call hierarchy', ru: 'Вызовы' },
+  typeHierarchy: { en: 'Type hierarchy', ru: 'Типы' },
   callEmpty: { en: 'No call hierarchy yet', ru: 'Иерархия вызовов ещё не построена' },
   callEmptyDetail: {
     en: 'Put the cursor on a function and run “Show call hierarchy”.',

@@ -9,6 +9,7 @@ export const running = {
   reveal: { en: 'Show “{{label}}”', ru: 'Показать «{{label}}»' },
   starting: { en: 'Starting', ru: 'Запускается' },
   running: { en: 'Running', ru: 'Выполняется' },
+  paused: { en: 'Paused', ru: 'Приостановлено' },
   stopping: { en: 'Stopping', ru: 'Останавливается' },
   exited: { en: 'Ended', ru: 'Завершено' },
   failed: { en: 'Failed', ru: 'Сбой' },

@@ -3,6 +3,7 @@ import type { Messages } from '../../catalogue.ts';
 /** What a window asks before it closes. */
 export const close = {
   busyTitle: { en: 'Close although something is still running?', ru: 'Закрыть, хотя ещё идёт работа?' },
+  guardedTitle: { en: 'Close the window all the same?', ru: 'Всё равно закрыть окно?' },
   unsavedTitle: {
     en: '{count, plural, one {One file is} other {# files are}} not saved',
     ru: '{count, plural, one {Не сохранён # файл} few {Не сохранены # файла} many {Не сохранено # файлов} other {Не сохранено # файла}}',

@@ -13,6 +13,7 @@ export const plugins = {
   },
   commandFailed: { en: 'The command {{id}} failed: {{error}}', ru: 'Сбой команды {{id}}: {{error}}' },
   activationFailed: { en: 'The plugin {{id}} did not start: {{error}}', ru: 'Плагин {{id}} не запустился: {{error}}' },
+  wasStopped: { en: 'The plugin {{id}} was stopped: {{error}}', ru: 'Плагин {{id}} остановлен: {{error}}' },
   commandMissing: { en: 'No plugin offers the command {{id}}', ru: 'Ни один плагин не предоставляет команду {{id}}' },
   policyDenied: { en: 'The plugin may not run in this window', ru: 'Плагину не разрешено работать в этом окне' },
   executionBlocked: { en: 'The plugin’s code is blocked', ru: 'Код плагина заблокирован' },

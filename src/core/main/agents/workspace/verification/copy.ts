@@ -4,6 +4,7 @@ import { chmodSync, lstatSync } from 'node:fs';
 import { cp, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
+import { agentChangePolicyDigest } from '#contracts/shared/ai-tasks/changes/policy.ts';
 import { materializeVerificationTree } from '../../containment/apply/reviewed-tree.ts';
 import type { GenerationReceipt, WorkspaceSnapshot } from '../../containment/snapshot/contract.ts';
 import { createGeneration, discardGeneration } from '../../containment/snapshot/generations.ts';
@@ -74,7 +75,7 @@ export async function openLeaseVerification(
     baselineCommit: snapshot.baselineCommit,
     readScopeDigest: snapshot.manifest.readScopeDigest,
     repositoryStateDigest: snapshot.manifest.repositoryStateDigest,
-    policyDigest: changePolicy && digestOfValue(changePolicy),
+    policyDigest: changePolicy && agentChangePolicyDigest(changePolicy),
     changeSetDigest: changeSet?.digest ?? null,
     reviewRevision: revision,
     treeDigest: digestOfValue(verificationTree(snapshot, changeSet)),

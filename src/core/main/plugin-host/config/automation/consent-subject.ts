@@ -29,7 +29,6 @@ const isPin = shape({
   sourceClassDigest: isPluginContractDigest,
 });
 export const isConfigAutomationPins = distinct(listOf(isPin, 1, MAX), ({ localId }) => localId);
-export type ConfigAutomationPins = Tested<typeof isConfigAutomationPins>;
 
 const isLabel = (value: unknown): value is string => safeTitle(value);
 

@@ -28,7 +28,6 @@ const isFileIdentity = having(
   hasOnlyDataMembers,
 );
 export type PluginConfigFileIdentity = Tested<typeof isFileIdentity>;
-export { isFileIdentity as isPluginConfigFileIdentity };
 
 const isAbsent = having(shape({ state: oneOf('absent') }), hasOnlyDataMembers);
 export const isPluginConfigImageIdentity = either(

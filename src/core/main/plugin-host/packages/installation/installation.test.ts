@@ -1,11 +1,13 @@
-import { appendFileSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
 import { canMount, SmallDisk } from '#test/driver/small-disk.ts';
 import { apiOf } from '../../../bootstrap/testing.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
+import { tryTakeLease } from '../../../filesystem/durable/lease-file.ts';
 import { startPluginTestHost } from '../../manager/testing.ts';
+import { QUOTA_LEASE } from '../admission/cache/storage/layout.ts';
 import { put } from '../removal/testing.ts';
 import { pluginInstallJournalPath } from './journal/document.ts';
 import { filesOf, versionOf, zipOf } from './testing.ts';
@@ -38,6 +40,20 @@ async function start(packages: Parameters<typeof startPluginTestHost>[0] = {}, c
     plugins,
   };
 }
+
+it('installs and updates while something else keeps changing the package cache', async () => {
+  const host = await start();
+  const cacheRoot = path.join(host.host.userDataDirectory, 'plugin-package-cache');
+  mkdirSync(cacheRoot, { recursive: true, mode: 0o700 });
+  const others = setInterval(() => {
+    const lease = tryTakeLease(path.join(cacheRoot, QUOTA_LEASE));
+    if (lease) setTimeout(() => lease.release(), 25);
+  }, 35);
+  onTestFinished(() => clearInterval(others));
+  for (const version of ['1.0.0', '2.0.0', '3.0.0', '4.0.0']) {
+    expect(await host.folder(versionOf('notes', version))).toMatchObject({ manifest: { version } });
+  }
+});
 
 it.each(['zip', 'folder'] as const)('installs and updates from a %s, and asks for the permissions', async (road) => {
   const host = await start();

@@ -45,7 +45,7 @@ export interface PluginInstallerPorts extends PluginCandidatePorts {
   reviewPermissions?(manifest: PluginManifest, staging: string, window: AskingWindow): Promise<PluginInstallReview>;
   forgetCachedPackage(pluginId: string): void;
   readonly migrations?: PluginInstallMigrations;
-  entry(pluginId: string): PluginPackageEntry;
+  entry(pluginId: string): Promise<PluginPackageEntry>;
   /** Of a step that tidies up, whose failure must not hide the outcome. */
   report(line: string): void;
 }
@@ -178,7 +178,7 @@ export class PluginPackageInstaller {
       await this.#place(window, operation, manifest);
       await installs.commit(operation.opId);
       await migrations?.commit(manifest);
-      return this.#ports.entry(id);
+      return await this.#ports.entry(id);
     } finally {
       releaseRemoteStaging?.();
     }

@@ -157,7 +157,7 @@ export class DebugWorkbench {
       id,
       label: configurationName,
       kind: 'debug',
-      state: status === 'starting' ? 'starting' : 'running',
+      state: status === 'starting' || status === 'running' ? status : 'paused',
       startedAt,
       urls: [],
       canRestart,

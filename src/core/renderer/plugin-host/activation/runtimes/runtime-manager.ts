@@ -59,7 +59,7 @@ export class PluginRuntimeManager {
       workers: this.#workers,
       failed(id, error) {
         failures.set(id, pluginErrorText(error));
-        internals.notify(t('plugins.activationFailed', { id, error: pluginErrorText(error) }), true);
+        internals.notify(t('plugins.wasStopped', { id, error: pluginErrorText(error) }), true);
       },
       ended({ id, entry }, byItself) {
         const needsListing = !withdrawAdmission(entry);

@@ -52,8 +52,6 @@ export interface DeclaredAgentContributionPorts {
   liveInvoke(pluginId: string): AgentContributionInvoke | undefined;
 }
 
-export type DeclaredAgentContributions = ReturnType<typeof createDeclaredAgentContributions>;
-
 /** Offers what plugins declare before they start. A call starts the plugin, and goes on to its worker. */
 export function createDeclaredAgentContributions(
   registry: AgentContributionRegistry | undefined,

@@ -74,15 +74,16 @@ test('one block stands above the line that it was opened on', () => {
 });
 
 test('the block keeps to what shows of the text, however long its lines are', async () => {
-  const narrow = EditorView.theme({ '&': { width: '400px' } });
+  // As much as the minimap takes.
+  const narrow = EditorView.theme({ '&': { width: '400px' }, '.cm-scroller': { paddingRight: '64px' } });
   const view = open({ state: EditorState.create({ doc: 'long '.repeat(400), extensions: [chatBlockField, narrow] }) });
   const dom = element('div', { class: 'line-block inline-chat' }, 'A question');
   dom.style.boxSizing = 'border-box';
   view.dispatch({ effects: showChatBlock.of({ offset: 0, dom }) });
   const right = () => dom.getBoundingClientRect().right - view.scrollDOM.getBoundingClientRect().right;
-  await expect.poll(right).toBeLessThan(0);
+  await expect.poll(right).toBeLessThan(-64);
   view.scrollDOM.scrollLeft = 900;
-  await expect.poll(right).toBeLessThan(0);
+  await expect.poll(right).toBeLessThan(-64);
   expect(dom.getBoundingClientRect().left).toBeGreaterThan(view.scrollDOM.getBoundingClientRect().left);
 });
 

@@ -42,10 +42,6 @@ export function inlineChatExtension<Edit extends PreparedInlineEdit>(ports: Inli
   return [inlineChatPorts.of(ports as unknown as InlineChatPorts), chatBlockField];
 }
 
-export function isInlineChatSupported(view: EditorView): boolean {
-  return view.state.facet(inlineChatPorts)?.supported() === true;
-}
-
 /** Opens the chat on what is selected. Another one that is open gives way. */
 export function openInlineChat(view: EditorView): boolean {
   const ports = view.state.facet(inlineChatPorts);

@@ -4,6 +4,7 @@ import type { HeapProfile } from '#core/shared/developer/insights/profile-docume
 import { isAssistantDeclined } from '../../../model/assistants/contract.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
+import { formatNumber } from '../../views/format.ts';
 import { assistantEntry } from '../assistant-entry.ts';
 import type { IdePerformanceAssistant, PerformanceCommand } from './performance-assistant.ts';
 import './profile-assistant.css';
@@ -99,17 +100,16 @@ function cardRows({ card }: IdePerformanceAssistant): HTMLElement[] {
 function benchmarkRows({ benchmark }: IdePerformanceAssistant): HTMLElement[] {
   if (!benchmark) return [];
   const { outcome, beforeSummary, afterSummary, p } = benchmark.assessment;
-  const figure = (value: number): string => value.toFixed(1);
   return [
     element(
       'p',
       { role: 'status' },
       t('ideAssist.benchmark', {
         outcome: t(outcome === 'improved' ? 'ideAssist.speedupConfirmed' : 'ideAssist.speedupNotConfirmed'),
-        before: figure(beforeSummary.median),
-        after: figure(afterSummary.median),
-        beforeIqr: figure(beforeSummary.iqr),
-        afterIqr: figure(afterSummary.iqr),
+        before: formatNumber(beforeSummary.median),
+        after: formatNumber(afterSummary.median),
+        beforeIqr: formatNumber(beforeSummary.iqr),
+        afterIqr: formatNumber(afterSummary.iqr),
         p: p.toFixed(3),
       }),
     ),

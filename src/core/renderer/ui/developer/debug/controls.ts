@@ -156,14 +156,41 @@ export function editableDebugValue(
   return begin;
 }
 
-/** Up, Down, Home and End move the keyboard among the visible rows of a list. */
+const CONTROLS = 'button, input, [tabindex]';
+
+/** What the keyboard can reach of a row: itself, or what stands in it. */
+function controlsOf(row: HTMLElement): readonly HTMLElement[] {
+  return row.matches(CONTROLS) ? [row] : [...row.querySelectorAll<HTMLElement>(CONTROLS)];
+}
+
+/** Lets Tab pass a list in one row: that which had the keyboard last, or else the first. Call it after each drawing. */
+export function keepOneStop(list: HTMLElement, selector: string): void {
+  const rows = [...list.querySelectorAll<HTMLElement>(selector)];
+  const stop =
+    rows.find((row) => row.contains(document.activeElement)) ??
+    rows.find((row) => controlsOf(row).some(({ tabIndex }) => tabIndex === 0));
+  for (const row of rows) for (const control of controlsOf(row)) control.tabIndex = row === stop ? 0 : -1;
+}
+
+/** A list that is one stop of the Tab key. Up, Down, Home and End move the keyboard among its visible rows. */
+export function listOfRows(selector: string, className?: string): HTMLElement {
+  const list = element('div', {
+    class: className,
+    onfocusin: () => keepOneStop(list, selector),
+    onkeydown: (event) => moveAmongRows(event, list, selector),
+  });
+  return list;
+}
+
 export function moveAmongRows(event: KeyboardEvent, list: HTMLElement, selector: string): void {
-  if (event.target instanceof HTMLInputElement || event.ctrlKey || event.metaKey || event.altKey) return;
+  const target = event.target as HTMLElement;
+  if (target.matches('input:not([type=checkbox])') || event.ctrlKey || event.metaKey || event.altKey) return;
   const rows = [...list.querySelectorAll<HTMLElement>(selector)].filter((row) => !row.closest('[hidden]'));
-  const index = rows.findIndex((row) => row.contains(event.target as Node));
+  const index = rows.findIndex((row) => row.contains(target));
   const places: Record<string, number> = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: rows.length - 1 };
   const place = places[event.key];
   if (place === undefined) return;
   event.preventDefault();
-  rows[place]?.focus();
+  const [from, to] = [rows[index], rows[place]].map((row) => (row ? controlsOf(row) : []));
+  (to?.[from?.indexOf(target) ?? 0] ?? to?.[0])?.focus();
 }

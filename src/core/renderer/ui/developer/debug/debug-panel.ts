@@ -8,7 +8,7 @@ import type { WorkbenchView } from '../../panels/contract.ts';
 import { isOnScreen } from '../../panels/on-screen.ts';
 import { breakpointRows } from './breakpoint-rows.ts';
 import type { CompactDebugPanel, DebugPanelPorts } from './contract.ts';
-import { moveAmongRows, withFocusKey } from './controls.ts';
+import { keepOneStop, listOfRows, withFocusKey } from './controls.ts';
 import { DebugFeatureSections } from './feature-sections.ts';
 import { STEP_HOLD_MS } from './limits.ts';
 import { DebugPanelSections } from './panel-sections.ts';
@@ -19,6 +19,9 @@ import { DebugToolbar } from './toolbar.ts';
 import { VariableTree } from './variable-tree.ts';
 import { WatchRows } from './watch-rows.ts';
 import './debug.css';
+
+const FRAME = '.debug-frame-row';
+const BREAKPOINT = '.debug-breakpoint';
 
 /** The presented session: below the editors in columns, or beside them in its compact form. */
 export class DebugPanelView implements WorkbenchView {
@@ -34,9 +37,9 @@ export class DebugPanelView implements WorkbenchView {
   readonly #features: DebugFeatureSections;
   readonly #guide = element('div', { class: 'debug-guide' });
   readonly #recording = element('div', { class: 'debug-recording' });
-  readonly #frames = element('div', { onkeydown: (event) => moveAmongRows(event, this.#frames, '.debug-frame') });
+  readonly #frames = listOfRows(FRAME);
   readonly #assistant = element('div', { class: 'debug-assistant' });
-  readonly #breakpointList = element('div');
+  readonly #breakpointList = listOfRows(BREAKPOINT);
   readonly #footer = element('div', { class: 'debug-footer' });
   /** What the variables were drawn for: a paint for another reason leaves them, and an edit in them, alone. */
   #drawnValues: string | undefined;
@@ -114,6 +117,7 @@ export class DebugPanelView implements WorkbenchView {
     void this.renderVariables();
     this.renderWatches();
     this.#breakpointList.replaceChildren(...breakpointRows(this.#breakpoints, this.#ports));
+    keepOneStop(this.#breakpointList, BREAKPOINT);
     this.#sections.update(isStopped, {
       stack: callStack.length,
       watch: controller.watchExpressions.length,

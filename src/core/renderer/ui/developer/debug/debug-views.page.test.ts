@@ -99,6 +99,25 @@ describe('the panel', () => {
     expect(document.activeElement).toBe(all('.debug-breakpoint input')[0]);
   });
 
+  test('Tab passes each list in one row, and the arrows lead from row to row', async () => {
+    const { all, store, panel, start, stop, world } = openPanel();
+    world.variables = { 1: [variable('a', '1'), variable('b', '2')] };
+    for (const line of [1, 2, 3]) store.toggle(MAIN, line);
+    await start();
+    await stop();
+    await expect.poll(() => all('.debug-variable')).toHaveLength(2);
+    panel.paint();
+    const stops = (rows: string) =>
+      all(`${rows} :is(button, input, [tabindex])`).filter(({ tabIndex }) => tabIndex === 0);
+    expect(stops('.debug-variables')).toEqual([all('.debug-scope')[0]]);
+    expect(stops('.debug-breakpoints-section')).toHaveLength(4);
+    stops('.debug-breakpoints-section')[1]?.focus();
+    await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}');
+    const last = all('.debug-breakpoint').at(-1);
+    expect(document.activeElement).toBe(last?.querySelectorAll('button')[1]);
+    expect(stops('.debug-breakpoints-section').every((each) => last?.contains(each))).toBe(true);
+  });
+
   test('loaded sources open as files or as text, and stay over a paint', async () => {
     const { texts, press, panel, ports, host, start } = openPanel({ supportsLoadedSourcesRequest: true });
     await start();

@@ -5,7 +5,7 @@ import type { DebugController } from '../../../model/developer/debug/debug-contr
 import type { Disassembly } from '../../../model/developer/debug/features/contract.ts';
 import { element } from '../../kit/element.ts';
 import type { DebugPanelPorts } from './contract.ts';
-import { featureAction, section } from './controls.ts';
+import { featureAction, keepOneStop, listOfRows, section } from './controls.ts';
 import { MEMORY_READ_BYTES, MEMORY_ROW_BYTES } from './limits.ts';
 import { dataBreakpointRows, exceptionFilterRows, functionBreakpointRows } from './stop-rules.ts';
 
@@ -14,6 +14,8 @@ const STOP_RULES = [
   ['setFunctionBreakpoints', 'debug.functionBreakpoints', functionBreakpointRows],
   ['setDataBreakpoints', 'debug.dataBreakpoints', dataBreakpointRows],
 ] as const;
+
+const LISTED = '.debug-row:enabled';
 
 export function instructionListing({ reference, instructions }: Omit<Disassembly, 'sessionId'>): string {
   const lines = instructions.map(({ address, instructionBytes, instruction, symbol }) => {
@@ -90,11 +92,12 @@ export class DebugFeatureSections {
   }
 
   #listSection(title: string, method: DebugFeatureMethod, key: string): HTMLElement {
-    const rows = element('div', { class: 'debug-list' });
+    const rows = listOfRows(LISTED, 'debug-list');
     const content = element('div');
     const load = featureAction(t('debug.load'), async () => {
       const items = recordsOf((await this.#controller.features.request({ method, args: {} }))[key]);
       rows.replaceChildren(...items.map((item) => this.#listRow(item, method === 'loadedSources', content)));
+      keepOneStop(rows, LISTED);
       content.replaceChildren();
     });
     return section(title, load, rows, content).el;

@@ -6,7 +6,7 @@ import { element } from '../../kit/element.ts';
 import { icon } from '../../kit/icon.ts';
 import { showContextMenu, type MenuCommand } from '../../menus/context-menu.ts';
 import type { DebugPanelPorts } from './contract.ts';
-import { editableDebugValue, emptyRow, moveAmongRows, valueElement, withFocusKey } from './controls.ts';
+import { editableDebugValue, emptyRow, keepOneStop, listOfRows, valueElement, withFocusKey } from './controls.ts';
 import { MAX_REOPENED_VARIABLES, VARIABLE_PAGE_ROWS } from './limits.ts';
 import { debugValueAnomaly } from './session-status.ts';
 
@@ -28,7 +28,7 @@ function arrow(isExpandable: boolean): HTMLElement {
 
 /** The scopes of the selected frame with their variables. What a person has opened is open again after a step. */
 export class VariableTree {
-  readonly el = element('div', { class: 'debug-variables', onkeydown: (event) => moveAmongRows(event, this.el, ROWS) });
+  readonly el = listOfRows(ROWS, 'debug-variables');
   readonly #controller: DebugController;
   readonly #ports: Pick<DebugPanelPorts, 'additions' | 'copy'>;
   /** By path, the latest choice last. */
@@ -55,6 +55,7 @@ export class VariableTree {
     if (!isCurrent()) return;
     const focused = this.el.contains(document.activeElement) && document.activeElement?.closest<HTMLElement>(ROWS);
     this.el.replaceChildren(...groups);
+    keepOneStop(this.el, ROWS);
     if (!focused) return;
     const rows = [...this.el.querySelectorAll<HTMLElement>(ROWS)];
     const same = rows.find(({ dataset }) => dataset['debugFocus'] === focused.dataset['debugFocus']);
@@ -122,8 +123,12 @@ export class VariableTree {
     const rest = variables.slice(VARIABLE_PAGE_ROWS);
     body.append(...(await Promise.all(page.map((variable) => this.#variableRows(variable, level)))).flat());
     if (rest.length === 0) return;
-    const attributes = { type: 'button', class: 'debug-row debug-more', role: 'treeitem', '--depth': level.depth };
-    const more = element('button', attributes, t('debug.showMore', { count: rest.length }));
+    const attributes = { type: 'button', class: 'debug-row debug-more', role: 'treeitem', tabindex: -1 };
+    const more = element(
+      'button',
+      { ...attributes, '--depth': level.depth },
+      t('debug.showMore', { count: rest.length }),
+    );
     more.addEventListener('click', () => {
       (more.previousElementSibling as HTMLElement | null)?.focus();
       more.remove();

@@ -3,13 +3,15 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { DebugController } from '../../../model/developer/debug/debug-controller.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../kit/kit-button.ts';
-import { button, editableDebugValue, valueElement, withFocusKey } from './controls.ts';
+import { button, editableDebugValue, keepOneStop, listOfRows, valueElement, withFocusKey } from './controls.ts';
+
+const WATCH = '.debug-watch';
 
 /** The watch expressions with their values, and the field for another. What is typed there outlives a paint. */
 export class WatchRows {
   readonly el: HTMLElement;
   readonly #controller: DebugController;
-  readonly #rows = element('div');
+  readonly #rows = listOfRows(WATCH);
   readonly #input = withFocusKey(
     element('input', { class: 'v-input', spellcheck: false, maxlength: MAX_DEBUG_EVALUATE_EXPRESSION_CHARS }),
     'watch-input',
@@ -38,6 +40,7 @@ export class WatchRows {
     this.#input.ariaLabel = this.#input.placeholder;
     setKitButtonContent(this.#submit, { label: t('debug.addWatch'), icon: 'add' });
     this.#rows.replaceChildren(...this.#controller.watchExpressions.map((expression) => this.#row(expression)));
+    keepOneStop(this.#rows, WATCH);
   }
 
   #row(expression: string): HTMLElement {

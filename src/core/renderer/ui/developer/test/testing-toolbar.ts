@@ -26,6 +26,8 @@ interface TestingAction {
   readonly label: string;
   readonly icon: IconName;
   readonly disabled: boolean;
+  /** What it waits for. */
+  readonly title?: string | undefined;
   readonly run: () => void;
 }
 
@@ -50,7 +52,10 @@ export function renderTestingActions(toolbar: HTMLElement, ports: TestingActionP
       action('debug', t('tests.debugAll'), 'bug', cannotStart, () => workflow.runAll(true)),
       continuous
         ? action('continuous', t('tests.stopContinuous'), 'zap', false, () => workflow.disableContinuous())
-        : action('continuous', t('tests.continuous'), 'zap', !file, () => file && workflow.enableContinuous(file)),
+        : {
+            ...action('continuous', t('tests.continuous'), 'zap', !file, () => file && workflow.enableContinuous(file)),
+            title: file ? undefined : t('tests.continuousNeedsFile'),
+          },
       action('refresh', t('tests.refresh'), 'refresh', running, () => workflow.refreshDiscovery()),
       action('collapse', t('tests.collapseAll'), 'collapse-all', !hasTree, ports.collapse),
       action('expand', t('tests.expandAll'), 'expand-all', !hasTree, ports.expand),
@@ -89,7 +94,7 @@ function renderTestingToolbar(
         showContextMenu(
           left,
           bottom,
-          actions.map(({ label, disabled, run }) => ({ label, disabled, action: run })),
+          actions.map(({ label, disabled, title, run }) => ({ label, disabled, title, action: run })),
         );
       },
     });

@@ -57,7 +57,8 @@ export function showTreeMenu(
     ...comparison,
     'sep',
     { label: t('explorer.copyPath'), action: () => actions.copyPath(row, false) },
-    { label: t('explorer.copyRelativePath'), action: () => actions.copyPath(row, true) },
+    // That of a root is empty.
+    ...(row.isRoot ? [] : [{ label: t('explorer.copyRelativePath'), action: () => actions.copyPath(row, true) }]),
     'sep',
     { label: t('explorer.findInFolder'), action: () => actions.findInFolder(row) },
     { label: t('explorer.showInFileManager'), action: () => actions.showInFileManager(row) },

@@ -48,7 +48,7 @@ export function renderEditorSection(form: SettingsForm, parent: HTMLElement): vo
   rows.toggle('colorDecorators', 'settings.colorDecorators');
   rows.toggle('occurrencesHighlight', 'settings.occurrencesHighlight');
   rows.toggle('semanticHighlighting', 'settings.semanticHighlighting');
-  rows.toggle('inlayHints', 'settings.inlayHints');
+  rows.toggle('inlayHints', 'settings.inlayHints', 'settings.inlayHintsHint');
   rows.toggle('codeLens', 'settings.codeLens');
 
   rows.subheading('settings.subsectionTyping');

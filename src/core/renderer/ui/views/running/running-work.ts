@@ -1,4 +1,4 @@
-export type RunningWorkState = 'starting' | 'running' | 'stopping' | 'exited' | 'failed';
+export type RunningWorkState = 'starting' | 'running' | 'paused' | 'stopping' | 'exited' | 'failed';
 
 /** One program or job that runs for the person, or ran a while ago. */
 export interface RunningWorkRow {

@@ -1,7 +1,8 @@
 import { Prec, type EditorState, type Extension } from '@codemirror/state';
-import { hoverTooltip } from '@codemirror/view';
+import { hoverTooltip, type HoverTooltipSource } from '@codemirror/view';
 import type { DebugHoverEvaluateWorkflow } from '../../../model/developer/debug/stop/hover-evaluation.ts';
 import { element } from '../../../ui/kit/element.ts';
+import { builtFrom } from '../base/built-from.ts';
 
 const NAME_END = /^[\p{L}\p{N}_$]*/u;
 /** Names joined by ".", "?." or "->", up to the end of the text. No call is part of it: a hover must change nothing. */
@@ -22,27 +23,26 @@ export function expressionAt(state: EditorState, pos: number): { from: number; t
 /** Shows the live value above what the language server says. `workflow` is undefined until somebody debugs. */
 export function debugHoverExtension(
   workflow: () => DebugHoverEvaluateWorkflow | undefined,
-  hoverTime: number,
+  hoverDelay: () => number,
 ): Extension {
-  const source = hoverTooltip(
-    async (view, pos) => {
-      const { state } = view;
-      const span = workflow()?.active() ? expressionAt(state, pos) : undefined;
-      if (!span) return null;
-      const answer = await workflow()?.request({
-        expression: state.sliceDoc(span.from, span.to),
-        isDocumentCurrent: () => view.state.doc === state.doc,
-      });
-      if (!answer) return null;
-      const dom = element(
-        'div',
-        { class: 'cm-debug-hover' },
-        element('span', { class: 'cm-debug-hover-value' }, answer.value, answer.truncated && '…'),
-        answer.type !== undefined && element('span', { class: 'cm-debug-hover-type' }, answer.type),
-      );
-      return { pos: span.from, end: span.to, above: true, create: () => ({ dom }) };
-    },
-    { hoverTime: Math.max(1, hoverTime), hideOnChange: true },
-  );
-  return Prec.high(source);
+  const source: HoverTooltipSource = async (view, pos) => {
+    const { state } = view;
+    const span = workflow()?.active() ? expressionAt(state, pos) : undefined;
+    if (!span) return null;
+    const answer = await workflow()?.request({
+      expression: state.sliceDoc(span.from, span.to),
+      isDocumentCurrent: () => view.state.doc === state.doc,
+    });
+    if (!answer) return null;
+    const dom = element(
+      'div',
+      { class: 'cm-debug-hover' },
+      element('span', { class: 'cm-debug-hover-value' }, answer.value, answer.truncated && '…'),
+      answer.type !== undefined && element('span', { class: 'cm-debug-hover-type' }, answer.type),
+    );
+    return { pos: span.from, end: span.to, above: true, create: () => ({ dom }) };
+  };
+  const tooltip = (delay: number): Extension =>
+    hoverTooltip(source, { hoverTime: Math.max(1, delay), hideOnChange: true });
+  return Prec.high(builtFrom(hoverDelay, tooltip));
 }

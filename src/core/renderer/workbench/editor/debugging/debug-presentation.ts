@@ -5,6 +5,7 @@ import { Decoration, EditorView, ViewPlugin, WidgetType, type DecorationSet, typ
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { DebugPresentation, ExceptionPresentation, InlineValue } from '../../../model/developer/debug/contract.ts';
 import { element } from '../../../ui/kit/element.ts';
+import { keepLineBlockFitted } from '../../../ui/kit/line-block.ts';
 
 const IDENTIFIER_NODE = /VariableName|VariableDefinition|Identifier|^Name$|^ident$/i;
 
@@ -54,6 +55,9 @@ function readableDetails(details: string): string {
   ].join('\n');
 }
 
+const EXCEPTION_ROOM = { rightMargin: 12, mostWidth: 900 };
+const exceptionSizes = new WeakMap<HTMLElement, ResizeObserver>();
+
 class ExceptionWidget extends WidgetType {
   readonly exception: ExceptionPresentation;
 
@@ -76,7 +80,13 @@ class ExceptionWidget extends WidgetType {
       description && element('p', {}, description),
       details && element('pre', {}, details),
     );
-    return element('div', { class: 'cm-debug-exception-row' }, block);
+    const row = element('div', { class: 'cm-debug-exception-row' }, block);
+    exceptionSizes.set(row, keepLineBlockFitted(view, block, EXCEPTION_ROOM));
+    return row;
+  }
+
+  override destroy(row: HTMLElement): void {
+    exceptionSizes.get(row)?.disconnect();
   }
 
   override ignoreEvent(): boolean {

@@ -67,6 +67,24 @@ test('values stand once behind the lines that name them, also when the grammar c
   expect(texts('.cm-debug-values')).toEqual([]);
 });
 
+test('a long value can be scrolled to, and leaves the text as wide as it was', async () => {
+  const options = { doc: 'let b = 1;', fileName: 'a.js', languageExtensions: [debugPresentationExtension()] };
+  const { view } = openTestEditor(options);
+  view.dom.style.width = '400px';
+  const overhang = () => view.scrollDOM.scrollWidth - view.scrollDOM.clientWidth;
+  pushDebugPresentation(view, {
+    line: 1,
+    values: [{ name: 'b', value: 'long '.repeat(200), changed: false }],
+    exception: undefined,
+  });
+  await expect.poll(overhang).toBeGreaterThan(1000);
+  // The editor measures its lines in the frames after their number has changed.
+  view.dispatch({ changes: { from: view.state.doc.length, insert: '\n\n' } });
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+  pushDebugPresentation(view, undefined);
+  await expect.poll(overhang).toBe(0);
+});
+
 test.each([
   ['f(this.sta|tion.id)', 'this.station'],
   ['p->ne|xt', 'p->next'],

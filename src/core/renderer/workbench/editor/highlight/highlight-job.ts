@@ -2,11 +2,6 @@ import { highlightCodeReady, loadCodeLanguage } from './code-highlight.ts';
 import { FIND_PREVIEW_SOURCE_UNITS, MARKUP_SOURCE_UNITS, MARKUP_UNITS, MAX_NAME_UNITS } from './limits.ts';
 import { buildCodePreview, type CodePreviewModel } from './preview-model.ts';
 
-/** A job of the code highlight worker: a code text as markup, or a file as a preview. */
-export type CodeHighlightInput =
-  | { readonly mode: 'html'; readonly source: string; readonly language: string }
-  | { readonly mode: 'preview'; readonly source: string; readonly fileName: string };
-
 /** Highlights for the worker. Fails with a message that tells which limit the input passed. */
 export async function runCodeHighlight(input: unknown): Promise<string | undefined | CodePreviewModel> {
   const { mode, source, language, fileName } = (input ?? {}) as Record<string, unknown>;

@@ -39,7 +39,13 @@ export function bindGestures({ term, box, window, find, restart, commandItems }:
   const menu = (): readonly (TerminalMenuItem | 'sep')[] => {
     const keys = (letter: string): string => (isMac ? `⌘${letter}` : `Ctrl+Shift+${letter}`);
     return [
-      { label: t('terminal.copy'), action: copy, disabled: !term.hasSelection(), keybinding: keys('C') },
+      {
+        label: t('terminal.copy'),
+        action: copy,
+        disabled: !term.hasSelection(),
+        title: term.hasSelection() ? undefined : t('editor.nothingSelected'),
+        keybinding: keys('C'),
+      },
       { label: t('terminal.paste'), action: () => void paste(host.clipboardReadText()), keybinding: keys('V') },
       { label: t('terminal.selectAll'), action: () => term.selectAll() },
       'sep',

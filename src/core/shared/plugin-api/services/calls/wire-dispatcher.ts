@@ -84,8 +84,6 @@ export function canonicalCapacityFailure(error: unknown): never {
   throw Object.assign(pluginMainServiceRefused(code as string, message), { cause: error });
 }
 
-export type PluginMainServiceWireDispatcher = ReturnType<typeof createPluginMainServiceWireDispatcher>;
-
 export function createPluginMainServiceWireDispatcher(ports: WireDispatcherPorts) {
   const unsettled = new Set<Delivery>();
   const byRef = new Map<string, Delivery>();

@@ -48,8 +48,6 @@ export interface MainServiceHostPorts {
   reportFailure(error: unknown): void;
 }
 
-export type PluginMainServiceHost = ReturnType<typeof createPluginMainServiceHost>;
-
 export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
   const { clock, selections, controls } = ports;
   const sessions = new Map<string, MainServiceEntry>();

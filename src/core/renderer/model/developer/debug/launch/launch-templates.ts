@@ -2,6 +2,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { DebugPick } from '../contract.ts';
 
+/** Of what can be debugged: nothing gives the Java language server its debugger. */
 const TEMPLATES = [
   {
     id: 'node',
@@ -12,7 +13,6 @@ const TEMPLATES = [
   { id: 'go', label: 'Go', config: { type: 'go', program: '${fileDirname}' } },
   { id: 'coreclr', label: 'C# / .NET', config: { type: 'coreclr', program: '${workspaceFolder}/bin/Debug/app.dll' } },
   { id: 'lldb', label: 'C / C++ / Rust', config: { type: 'lldb', program: '${workspaceFolder}/build/app' } },
-  { id: 'java', label: 'Java / Kotlin', config: { type: 'java', mainClass: 'Main' } },
   { id: 'php', label: 'PHP (Xdebug)', config: { type: 'php', port: 9003 } },
 ] as const;
 

@@ -1,8 +1,9 @@
 import { Text } from '@codemirror/state';
 import { expect, it } from 'vitest';
-import { detectIndent } from './indentation.ts';
+import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
+import { detectIndent, indentInEffect } from './indentation.ts';
 
-const fallback = { useTabs: false, size: 4 };
+const settings = { ...DEFAULT_SETTINGS, tabSize: 4 };
 
 it.each([
   ['two spaces', 'a\n  b\n    c\n', false, 2],
@@ -14,5 +15,5 @@ it.each([
   ['documented functions', '/**\n * Adds.\n * Numbers.\n */\nadd {\n    return;\n}\n'.repeat(3), false, 4],
   ['documented methods', 'class {\n  /**\n   * Adds.\n   */\n  add\n}\n'.repeat(3), false, 2],
 ])('%s', (_name, text, useTabs, size) => {
-  expect(detectIndent(Text.of(text.split('\n')), fallback)).toEqual({ useTabs, size });
+  expect(indentInEffect(settings, detectIndent(Text.of(text.split('\n'))))).toEqual({ useTabs, size });
 });

@@ -1,5 +1,5 @@
 import type { Text } from '@codemirror/state';
-import type { EditorSettings, IndentRecord } from '../../contract.ts';
+import type { DetectedIndent, EditorSettings, IndentRecord } from '../../contract.ts';
 
 /** Lines that tell a file's indentation; more would only cost time. */
 const SAMPLED_LINES = 5_000;
@@ -12,15 +12,16 @@ export function indentStringFor(indent: IndentRecord): string {
 }
 
 /** The indentation in effect: the detected one, else spaces of the tab size. */
-export function indentInEffect(settings: EditorSettings, detected: IndentRecord | null): IndentRecord {
-  return detected ?? { useTabs: false, size: settings.tabSize };
+export function indentInEffect({ tabSize }: EditorSettings, detected: DetectedIndent | null): IndentRecord {
+  return { useTabs: detected?.useTabs ?? false, size: detected?.size ?? tabSize };
 }
 
 /**
  * Reads how a text indents, from the steps between its lines. The continued lines of a block comment
- * (" * …") stand one column in and tell nothing.
+ * (" * …") stand one column in and tell nothing. Null when the
+ * text doesn't say.
  */
-export function detectIndent(text: Text, fallback: IndentRecord): IndentRecord {
+export function detectIndent(text: Text): DetectedIndent | null {
   const steps = new Map<number, number>();
   let tabLines = 0;
   let spaceLines = 0;
@@ -38,8 +39,8 @@ export function detectIndent(text: Text, fallback: IndentRecord): IndentRecord {
     if (step >= 1 && step <= WIDEST_STEP) steps.set(step, (steps.get(step) ?? 0) + 1);
     width = lead.length;
   }
-  if (tabLines > 0 && tabLines >= spaceLines) return { useTabs: true, size: fallback.size };
-  if (spaceLines === 0) return fallback;
+  // How wide a tab is drawn is for its reader to say.
+  if (tabLines > 0 && tabLines >= spaceLines) return { useTabs: true };
   const [commonest] = [...steps].sort(([leftStep, left], [rightStep, right]) => right - left || leftStep - rightStep);
-  return { useTabs: false, size: commonest?.[0] ?? fallback.size };
+  return spaceLines > 0 && commonest ? { useTabs: false, size: commonest[0] } : null;
 }

@@ -3,6 +3,7 @@ import { hoverTooltip, type EditorView, type Tooltip } from '@codemirror/view';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { lspRange } from '#contracts/shared/lsp/protocol.ts';
 import { element } from '../../../../ui/kit/element.ts';
+import { builtFrom } from '../../base/built-from.ts';
 import { offsetOf, positionAtOffset } from '../../base/text/positions.ts';
 import type { CodeContext, LanguageRequester } from '../../code/contract.ts';
 import { query } from '../../diagnostics/diagnostic-query.ts';
@@ -22,12 +23,17 @@ export class LanguageHover {
   }
 
   extensionsFor(tabId: string): Extension {
-    // To the editor, no delay means its own default.
-    const options = { hoverTime: Math.max(1, this.#context.settings().hoverDelay), hideOnChange: true };
-    return [
-      hoverTooltip((view, pos) => this.#problemsAt(tabId, view, pos), options),
-      hoverTooltip((view, pos) => this.#documentationAt(tabId, view, pos), options),
-    ];
+    return builtFrom(
+      () => this.#context.settings().hoverDelay,
+      (delay) => {
+        // To the editor, no delay means its own default.
+        const options = { hoverTime: Math.max(1, delay), hideOnChange: true };
+        return [
+          hoverTooltip((view, pos) => this.#problemsAt(tabId, view, pos), options),
+          hoverTooltip((view, pos) => this.#documentationAt(tabId, view, pos), options),
+        ];
+      },
+    );
   }
 
   async #problemsAt(tabId: string, view: EditorView, pos: number): Promise<Tooltip | null> {

@@ -89,7 +89,9 @@ export class ReferencesNavigation {
     };
     if (command === 'references') {
       const result = await this.#search(origin, current);
-      if (current()) presenter.showReferences({ ...result, id: ++this.#lastId });
+      if (!current()) return;
+      if (!result.symbol && result.entries.length === 0) this.#context.notify(t('referencesView.emptyDetail'));
+      else presenter.showReferences({ ...result, id: ++this.#lastId });
       return;
     }
     const session = await this.#prepare(tabId, origin, command === 'type-hierarchy' ? 'type' : 'call');
