@@ -168,7 +168,6 @@ export class Desktop {
 
   async #prepare(): Promise<Running> {
     const executable = this.#findBrowser();
-    const server = await startMessageServer();
     const profile = createProfile(this.paths.get('userData'));
     const browser = new Browser(
       {
@@ -182,7 +181,7 @@ export class Desktop {
     );
     const { name, firstWindow } = this.#options;
     if (firstWindow) browser.expect({ title: name, ...firstWindow() });
-    return { browser, profile, server };
+    return { browser, profile, server: await startMessageServer() };
   }
 
   #findBrowser(): string {

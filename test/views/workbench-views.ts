@@ -5,7 +5,6 @@ import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import { textsOf } from '#contracts/shared/i18n/texts.ts';
 import { installPackages } from '#core/main/developer/test/testing.ts';
-import type { Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { OUR_NODE } from '../driver/testing.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
@@ -94,17 +93,6 @@ export function makeTideProject(more: Readonly<Record<string, string>> = {}): st
   return join(parent, 'tideline');
 }
 
-/** Starts the application anew with other settings. */
-export async function startWith(application: Application, settings: object): Promise<Page> {
-  await application.page.evaluate(`vorn.patchSettings(${JSON.stringify(settings)})`);
-  await application.kill();
-  await application.start();
-  const { page } = application;
-  page.setDefaultTimeout(10_000);
-  await page.locator('#file-tree .tree-row').first().waitFor();
-  return page;
-}
-
 const row = (page: Page, folder: string, path: string) =>
   page.locator(`#file-tree [data-path=${JSON.stringify(join(folder, path))}]`);
 
@@ -176,7 +164,7 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
   },
   pressing('editor-find', 'Control+F', 'station'),
   pressing('editor-replace', 'Control+H'),
-  pressing('palette-commands', 'Control+Shift+P', 'tog'),
+  pressing('palette-commands', 'Control+Shift+P'),
   pressing('palette-nothing', 'Control+Shift+P', 'qqzz'),
   pressing('palette-files', 'Control+P', 'sta'),
   pressing('palette-line', 'Control+G', '12'),

@@ -86,8 +86,10 @@ export function registerIpcHandlers({ host, features, channels }: HostCore, prod
 }
 
 /** Builds the host's object graph, registers every channel, then opens the first window. */
-export async function startHost(options: HostOptions, pluginStartup = prepareStart(options)): Promise<RunningHost> {
+export async function startHost(options: HostOptions, prepared = prepareStart(options)): Promise<RunningHost> {
   const { shell, metrics, product = {} } = options;
+  const { pluginHost = prepared.pluginHost } = product;
+  const pluginStartup = prepared.pluginsAvailable ? { ...prepared, pluginHost } : prepared;
   const core = composeServices({ ...options, pluginStartup, policy: product.policy ?? PRODUCT_POLICY });
   const { host, features } = core;
   const startupFolder = host.settings.activeWorkspace;
@@ -104,11 +106,12 @@ export async function startHost(options: HostOptions, pluginStartup = prepareSta
     fileGiven: (given) => host.access.grant(given, undefined, 'read'),
   });
   application.onSettingsChanged();
+  // To start a program holds the host for a while, which costs nothing as long as it waits for the browser.
+  void host.person.loginShellAsked();
   await Promise.all([shell.ready(), decided]);
   // A window that was on a large or a second display goes back there.
   await shell.displaysKnown();
   createWindow(startupFolder);
   features.onStarted();
-  void host.person.loginShellAsked();
   return { reportFailure: host.reportFailure, createWindow, captureError: (error) => telemetry.captureError(error) };
 }

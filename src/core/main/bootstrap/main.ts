@@ -13,10 +13,10 @@ import { prepareStart, systemLanguage } from './start/prepare-start.ts';
 import { MainStartupMetrics } from './start/startup-metrics.ts';
 
 /**
- * Starts the shell and the host. `built` is the folder with the host, the page, the bridge and the shell's scripts. What
- * `composeProduct` throws refuses the start.
+ * Starts the shell and the host. `built` is the folder with the host, the page, the bridge and the shell's scripts.
+ * `loadProduct` is called once the browser starts, and what it throws refuses the start.
  */
-export async function startMainApplication(built: string, composeProduct: () => HostProduct): Promise<void> {
+export async function startMainApplication(built: string, loadProduct: () => Promise<HostProduct>): Promise<void> {
   const application = path.dirname(built);
   const automation = isAutomationRun(process.argv, process.env);
   // With these an automated run behaves as a packaged build.
@@ -44,12 +44,11 @@ export async function startMainApplication(built: string, composeProduct: () => 
     // For a refusal that comes before the settings are read.
     setLanguage(systemLanguage());
     fallBackToAccountHome(process.env);
-    const product = composeProduct();
-    const options = { shell, built, commandLine: process.argv, environment: process.env, metrics, product };
-    const pluginStartup = prepareStart(options);
+    const options = { shell, built, commandLine: process.argv, environment: process.env, metrics };
+    const prepared = prepareStart(options);
     await shell.ready();
-    const { startHost } = await import('./host.ts');
-    host = await startHost(options, pluginStartup);
+    const [{ startHost }, product] = await Promise.all([import('./host.ts'), loadProduct()]);
+    host = await startHost({ ...options, product }, prepared);
   } catch (error) {
     console.error(startRefusalOf(error) ?? error);
     process.exit(1);

@@ -11,23 +11,25 @@ import {
 } from './plugin-startup.ts';
 
 export function systemLanguage(): LanguageCode {
-  const code = Intl.DateTimeFormat().resolvedOptions().locale.slice(0, 2);
+  // To ask a formatter would load all that it knows of dates, before there is a browser.
+  const code = navigator.language.slice(0, 2);
   return isLanguageCode(code) ? code : 'en';
 }
 
 /**
- * All that the shell must know before it starts its browser. Keep its imports few: the rest of the host is loaded
- * while the browser starts.
+ * All that the shell must know before it starts its browser. Keep its imports few: the product and the rest of the host
+ * are loaded while the browser starts.
  */
-export function prepareStart({ shell, commandLine, environment, product }: HostOptions): PluginStartup {
+export function prepareStart({
+  shell,
+  commandLine,
+  environment,
+}: Pick<HostOptions, 'shell' | 'commandLine' | 'environment'>): PluginStartup {
   registerSandboxSchemes(shell);
   const home = selectE2EHomeDirectory(commandLine, environment);
   if (home !== '') shell.setPath('home', home);
-  const pluginStartup = initializePluginStartup(
-    isolatedHomeEnvironment,
-    commandLine,
-    product?.pluginHost,
-    (isolate, argv) => initializePluginDevelopmentApplication({ shell, variables: environment }, isolate, argv),
+  const pluginStartup = initializePluginStartup(isolatedHomeEnvironment, commandLine, undefined, (isolate, argv) =>
+    initializePluginDevelopmentApplication({ shell, variables: environment }, isolate, argv),
   );
   prepareUserData(shell.getPath('home'), shell.getPath('userData'));
   return pluginStartup;

@@ -35,8 +35,8 @@ export const preview = {
     ru: 'Сейчас текст не читается как описание API. Проверьте синтаксис и версию в «openapi» или «swagger».',
   },
   tookTooLong: {
-    en: 'This document took too long to draw. The preview shows how it was before.',
-    ru: 'Отображение документа заняло слишком много времени. Показан прежний вид.',
+    en: 'This document took too long to draw.',
+    ru: 'Отображение документа заняло слишком много времени.',
   },
   failed: {
     en: 'This document could not be drawn: {{reason}}',

@@ -1,8 +1,8 @@
 import { registerAgentGatewayIpc } from '../../../ipc/agents/register-agent-gateway-ipc.ts';
 import { confirmAttemptRoute } from '../../../ipc/agents/route-question.ts';
 import {
-  captureMachineGatewayDescriptor,
   gatewayUnavailable,
+  holdMachineGatewayDescriptor,
 } from '../../../plugin-host/integrations/machine-gateway/descriptor.ts';
 import type { ReportGateway } from '../../../plugin-host/integrations/machine-gateway/launch/child-stop.ts';
 import { prepareMachineGatewaySidecarLaunch } from '../../../plugin-host/integrations/machine-gateway/launch/owner-launch.ts';
@@ -45,7 +45,7 @@ export function composeMachineGateway(
     journal: gatewayJournalStore(host.userDataDirectory),
     instanceId: host.instances.id,
     version: () => shell.info.version,
-    descriptor: () => captureMachineGatewayDescriptor(manager),
+    descriptor: holdMachineGatewayDescriptor(manager),
     manifest: () => manager.readManifest(pluginId),
     manifestOf: (id) => manager.admittedManifest(id),
     platform: process.platform,

@@ -148,3 +148,16 @@ export function captureMachineGatewayDescriptor(packages: MachineGatewayPackages
   source.assertCurrent();
   return Object.freeze({ asset, assertCurrent: () => source.assertCurrent() });
 }
+
+/** Answers the same binding for as long as it stands: to capture one reads and proves the descriptor several times. */
+export function holdMachineGatewayDescriptor(packages: MachineGatewayPackages): () => MachineGatewayBinding {
+  let held: MachineGatewayBinding | null = null;
+  return () => {
+    try {
+      held?.assertCurrent();
+    } catch {
+      held = null;
+    }
+    return (held ??= captureMachineGatewayDescriptor(packages));
+  };
+}

@@ -1,7 +1,7 @@
 /** Agents' calls on their way to a window's plugin, and its answers. Neither passes the window, which only adds time. */
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import { binderOf } from '../../resources/broker/binder.ts';
+import { binderOf, type PluginMethodBinder } from '../../resources/broker/binder.ts';
 import type { PluginDataPlaneFamily } from '../../runtime/broker/contract.ts';
 import { MACHINE_GATEWAY_CALL_POLICY } from './limits.ts';
 import type { MachineGatewayService } from './service/service.ts';
@@ -19,15 +19,19 @@ export interface MachineGatewayTraffic {
 
 /** Before the gateway's first use there is no traffic, and the window's own road makes it. */
 export function gatewayTrafficFamily(current: () => MachineGatewayTraffic | null | undefined): PluginDataPlaneFamily {
-  return ({ page, principal }) => ({
-    bind(method) {
-      const traffic = current();
-      if (!traffic) return undefined;
-      return binderOf({
+  return ({ page, principal }) => {
+    let binder: PluginMethodBinder | undefined;
+    const binderFor = (traffic: MachineGatewayTraffic): PluginMethodBinder =>
+      binderOf({
         'agents.gateway.next': (_actor, [revision = 0, timeoutMs = MACHINE_GATEWAY_CALL_POLICY.waitMs]) =>
           traffic.next(page, principal, revision, timeoutMs),
         'agents.gateway.result': (_actor, [id, response]) => traffic.result(page, principal, id, response),
-      })(method);
-    },
-  });
+      });
+    return {
+      bind(method) {
+        const traffic = current();
+        return traffic ? (binder ??= binderFor(traffic))(method) : undefined;
+      },
+    };
+  };
 }

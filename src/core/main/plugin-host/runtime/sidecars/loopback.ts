@@ -1,5 +1,5 @@
 /** Plain HTTP to a sidecar. It follows no redirect and asks no proxy: the request carries a token. */
-import { request as httpRequest } from 'node:http';
+import { type Agent, request as httpRequest } from 'node:http';
 import { REDACTED } from '#contracts/shared/boundary/index.ts';
 import { isNumericLoopbackHost } from '../listeners/descriptor.ts';
 
@@ -8,6 +8,8 @@ export interface LoopbackRequest {
   readonly headers: Readonly<Record<string, string>>;
   readonly timeoutMs: number;
   readonly maxBytes: number;
+  /** Keeps connections for further requests. Without one each request has its own. */
+  readonly connections?: Agent;
 }
 
 export interface LoopbackAnswer {
@@ -45,10 +47,10 @@ export function loopbackExchange(
   request: LoopbackRequest & { method: string; body?: string | undefined; signal?: AbortSignal },
   onTimeout: () => Error,
 ): Promise<LoopbackAnswer> {
-  const { url, method, headers, body, timeoutMs, maxBytes, signal } = request;
+  const { url, method, headers, body, timeoutMs, maxBytes, connections = false, signal } = request;
   signal?.throwIfAborted();
   const { promise, resolve, reject } = Promise.withResolvers<LoopbackAnswer>();
-  const outgoing = httpRequest(url, { method, headers: { ...headers }, agent: false }, (response) => {
+  const outgoing = httpRequest(url, { method, headers: { ...headers }, agent: connections }, (response) => {
     const status = response.statusCode ?? 0;
     const chunks: Buffer[] = [];
     let bytes = 0;

@@ -91,7 +91,7 @@ it('keeps the last good state beside a notice when a document hangs, and goes on
   held[1]!.outcome.reject(new ComputeTimeoutError());
   await pane.whenReady();
   expect(text()).toBe('good');
-  expect(notice()).toBe('This document took too long to draw. The preview shows how it was before.');
+  expect(notice()).toBe('This document took too long to draw.');
 
   // One that hangs holds up neither the next text nor, of those that wait, the latest.
   await begin('hangs again', 3);

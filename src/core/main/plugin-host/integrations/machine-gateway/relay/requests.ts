@@ -1,10 +1,13 @@
 /** Small requests to the gateway, and what a healthy one says of itself. */
+import { Agent } from 'node:http';
 import { isRecord, membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { loopbackExchange } from '../../../runtime/sidecars/loopback.ts';
+import { loopbackExchange, type LoopbackAnswer } from '../../../runtime/sidecars/loopback.ts';
 import type { MachineGatewayBinding } from '../descriptor.ts';
 
 const POST_TIMEOUT_MS = 10_000;
 const HEALTH_TIMEOUT_MS = 1500;
+/** To connect anew would take a good part of an agent's call. */
+const CONNECTIONS = new Agent({ keepAlive: true });
 
 export interface GatewayAnswer {
   readonly status: number;
@@ -25,10 +28,16 @@ async function exchange(port: number, path: string, request: Exchange): Promise<
   binding?.assertCurrent();
   const maxBytes = binding?.asset.bounds.resultBytes ?? Infinity;
   const url = `http://127.0.0.1:${port}${path}`;
-  const answer = await loopbackExchange(
-    { url, method, headers, body, timeoutMs, maxBytes },
-    () => new Error(lateMessage),
-  );
+  const send = (connections?: Agent): Promise<LoopbackAnswer> =>
+    loopbackExchange(
+      { url, method, headers, body, timeoutMs, maxBytes, ...(connections && { connections }) },
+      () => new Error(lateMessage),
+    );
+  const answer = await send(CONNECTIONS).catch((error: NodeJS.ErrnoException) => {
+    // The gateway may close a kept connection just as it is used again. Every request may come twice.
+    if (error.code === 'ECONNRESET') return send();
+    throw error;
+  });
   binding?.assertCurrent();
   if (answer.overLimit) throw new Error('gateway response exceeded its byte limit');
   return { status: answer.status, text: answer.body };

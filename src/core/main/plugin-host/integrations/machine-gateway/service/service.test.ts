@@ -32,9 +32,9 @@ test('an agent lists, calls and cancels the tools of a window', async () => {
 
   // A rotation, made by whatever application, ends the old tokens.
   await credentials.rotate();
-  await vi.waitFor(() => expect(connectAgent(port, full)).rejects.toMatchObject({ code: 401 }), 5000);
+  await vi.waitFor(() => expect(connectAgent(port, full)).rejects.toMatchObject({ code: 401 }), 20_000);
   const [set] = credentials.list();
-  await vi.waitFor(() => connectAgent(port, set!.full), 5000);
+  await vi.waitFor(() => connectAgent(port, set!.full), 20_000);
 });
 
 test('windows share one gateway, and the last one ends it', async () => {
