@@ -120,5 +120,5 @@ it.each(['ask', 'askIntent'] as const)('does not wait for ever for an answer to 
   await vi.advanceTimersByTimeAsync(TERMINAL_POLICY.timeouts.assistantRouterMs);
   await asking;
   expect(lastText()).toContain('did not answer in time');
-  expect((call.mock.calls[0]?.[1] as AbortSignal).aborted).toBe(true);
+  expect(call.mock.calls[0]?.[1]).toMatchObject({ aborted: true });
 });
