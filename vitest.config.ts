@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import { LongestFirst } from './test/longest-first.ts';
 
 /** The installed browser: page tests run in the one that people use. */
 function installedBrowser(): string | undefined {
@@ -14,7 +15,7 @@ const executablePath = installedBrowser();
 const switches = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
 
 const endToEnd = {
-  setupFiles: ['test/patience.ts'],
+  setupFiles: ['test/patience.ts', 'test/displays.ts'],
   environment: 'node',
   testTimeout: 180_000,
   hookTimeout: 120_000,
@@ -24,6 +25,7 @@ const endToEnd = {
 export default defineConfig({
   test: {
     expect: { poll: { timeout: 20_000 } },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {

@@ -77,15 +77,16 @@ test(
     await automations.until('Past runs', 'succeeded  file');
     expect(existsSync(join(folder, 'stolen.txt'))).toBe(false);
     await automations.says('tidy ran', 'Tidied');
+    // It is due after the restart.
+    model.next({ text: 'I looked again.' });
+    await automations.press('Wake me');
+    await automations.says('Wake me: scheduled');
 
     writeFileSync(document, DOCUMENT.replace('[Read]', '[Read, Write]'));
     await automations.until('Automations', 'disabled automation_declaration_changed');
     await automations.says('"Write"');
 
-    await automations.press('Wake me');
-    await automations.says('Wake me: scheduled');
     await application.kill();
-    model.next({ text: 'I looked again.' });
     await application.start();
     const again = await new Automations(application.page).open();
     await again.until('Wake-ups', 'completed');

@@ -4,12 +4,12 @@ import type { AxeResults } from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
+import { makeFolder } from '../driver/fixture.ts';
 import {
   DEVELOPER_VIEWS,
   dismissPopups,
   makeTideProject,
   PLUGIN_VIEWS,
-  startWith,
   withCode,
   withSamplePlugins,
   WORKBENCH_VIEWS,
@@ -54,8 +54,10 @@ test.each([
   async (_owner, theme, views) => {
     const prepare = PREPARATIONS.get(views);
     const options = prepare ? await prepare() : { folder: makeTideProject() };
-    await using application = await startApplication(options);
-    const page = await startWith(application, { theme });
+    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ theme }) });
+    await using application = await startApplication({ ...options, home });
+    const { page } = application;
+    await page.locator('#file-tree .tree-row').first().waitFor();
     // Colours on their way to others are no fault.
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.evaluate(axe);

@@ -7,12 +7,11 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { startApplication } from '../driver/application.ts';
+import { type Application, startApplication } from '../driver/application.ts';
 import {
   DEVELOPER_VIEWS,
   dismissPopups,
   PLUGIN_VIEWS,
-  startWith,
   withCode,
   withSamplePlugins,
   WORKBENCH_VIEWS,
@@ -34,6 +33,17 @@ for (const [prepare, views] of [
 ] as const) {
   const chosen = views.filter(({ name }) => name.includes(wanted));
   if (chosen.length > 0) await takePictures(await prepare(), chosen);
+}
+
+/** Starts the application anew with other settings. */
+async function startWith(application: Application, settings: object): Promise<Page> {
+  await application.page.evaluate(`vorn.patchSettings(${JSON.stringify(settings)})`);
+  await application.kill();
+  await application.start();
+  const { page } = application;
+  page.setDefaultTimeout(10_000);
+  await page.locator('#file-tree .tree-row').first().waitFor();
+  return page;
 }
 
 async function takePictures(

@@ -5,7 +5,6 @@ import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import { textsOf } from '#contracts/shared/i18n/texts.ts';
 import { installPackages } from '#core/main/developer/test/testing.ts';
-import type { Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { OUR_NODE } from '../driver/testing.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
@@ -92,17 +91,6 @@ export function makeTideProject(more: Readonly<Record<string, string>> = {}): st
     ...Object.fromEntries(Object.entries(more).map(([path, text]) => [`tideline/${path}`, text])),
   });
   return join(parent, 'tideline');
-}
-
-/** Starts the application anew with other settings. */
-export async function startWith(application: Application, settings: object): Promise<Page> {
-  await application.page.evaluate(`vorn.patchSettings(${JSON.stringify(settings)})`);
-  await application.kill();
-  await application.start();
-  const { page } = application;
-  page.setDefaultTimeout(10_000);
-  await page.locator('#file-tree .tree-row').first().waitFor();
-  return page;
 }
 
 const row = (page: Page, folder: string, path: string) =>

@@ -11,8 +11,35 @@ export interface TestDisplay {
   end(): Promise<void>;
 }
 
+/** Displays that nobody uses now, where they are kept. */
+let kept: TestDisplay[] | null = null;
+
+/** From now on a display that ends waits for the next one who needs it. Answers what ends them all. */
+export function keepDisplays(): () => Promise<void> {
+  kept = [];
+  return async () => {
+    const displays = kept ?? [];
+    kept = null;
+    await Promise.all(displays.map((display) => display.end()));
+  };
+}
+
 /** A screen of a test's own with a window manager, without which windows neither close nor hide as real ones do. */
 export async function startDisplay(): Promise<TestDisplay> {
+  const display = kept?.pop() ?? (await startServer());
+  let isOver = false;
+  return {
+    name: display.name,
+    async end() {
+      if (isOver) return;
+      isOver = true;
+      if (kept) kept.push(display);
+      else await display.end();
+    },
+  };
+}
+
+async function startServer(): Promise<TestDisplay> {
   const server = spawn(requireProgram('Xvfb'), ['-displayfd', '3', '-screen', '0', SCREEN, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });

@@ -61,25 +61,34 @@ export interface TestDesktop {
   end(): Promise<void>;
 }
 
-/** The real shell on a display of its own, with a page that runs whatever a test asks. */
-export async function startTestDesktop({ automation = false, schemes = [] as string[] } = {}): Promise<TestDesktop> {
-  const folder = mkdtempSync(join(tmpdir(), 'shell-test-'));
-  const display = await startDisplay();
-  const displayBefore = process.env['DISPLAY'];
-  process.env['DISPLAY'] = display.name;
-  await build({
+/** What the shell's pages are made of, bundled once for all tests of a file. */
+let pageFiles: Promise<readonly { readonly path: string; readonly contents: Uint8Array }[]> | undefined;
+
+async function bundlePageFiles() {
+  const { outputFiles } = await build({
     entryPoints: {
       ...Object.fromEntries(
         globSync('**/*.page.ts', { cwd: sources }).map((file) => [basename(file, '.page.ts'), join(sources, file)]),
       ),
       styles: join(sources, '../../core/renderer/ui/kit/styles.ts'),
     },
-    outdir: folder,
+    outdir: sources,
+    write: false,
     bundle: true,
     format: 'iife',
     target: 'esnext',
     loader: { '.svg': 'text' },
   });
+  return outputFiles.map(({ path, contents }) => ({ path: basename(path), contents }));
+}
+
+/** The real shell on a display of its own, with a page that runs whatever a test asks. */
+export async function startTestDesktop({ automation = false, schemes = [] as string[] } = {}): Promise<TestDesktop> {
+  const folder = mkdtempSync(join(tmpdir(), 'shell-test-'));
+  const display = await startDisplay();
+  const displayBefore = process.env['DISPLAY'];
+  process.env['DISPLAY'] = display.name;
+  for (const { path, contents } of await (pageFiles ??= bundlePageFiles())) writeFileSync(join(folder, path), contents);
   writeFileSync(join(folder, 'bridge.js'), BRIDGE);
   writeFileSync(join(folder, 'index.html'), DOCUMENT);
   writeFileSync(join(folder, 'page.js'), PAGE);

@@ -36,6 +36,9 @@ test.each([
   await panel.getByRole('textbox', { name: 'Expression to watch' }).fill('height * 10');
   await page.keyboard.press('Enter');
   await panel.locator('.debug-watch').getByText('60').waitFor();
+  await page.locator('#bottompanel-tab-running').click();
+  await page.locator('.running-row', { hasText: name }).getByText('Paused').waitFor();
+  await page.locator('#bottompanel-tab-debug-console').click();
 
   await page.keyboard.press('F10');
   await stoppedAt('Math.round');

@@ -87,6 +87,7 @@ export const searchChannels = {
     optional(record(searchFields)),
   ]),
   cancelSearchText: request<(root: string) => void>('search:cancel', [filePath]),
+  /** Rewrites the files at once, for callers without a person who could look: the window has its edits reviewed. */
   replaceText: request<(root: string, query: string, replacement: string, options?: ReplaceOptions) => ReplaceAnswer>(
     'search:replace',
     [

@@ -115,11 +115,12 @@ class Plugins {
     return JSON.parse((await page.evaluate<string>('outcome')).split(' = ')[1]!);
   }
 
+  capacity(): Promise<PluginContainerCapacityReport> {
+    return this.#application.page.evaluate('vorn.pluginContainerCapacity()');
+  }
+
   async pidOf(id: string): Promise<number> {
-    const report = await this.#application.page.evaluate<PluginContainerCapacityReport>(
-      'vorn.pluginContainerCapacity()',
-    );
-    return report.containers.find(({ plugins }) => plugins[0]?.pluginId === id)!.pid!;
+    return (await this.capacity()).containers.find(({ plugins }) => plugins[0]?.pluginId === id)!.pid!;
   }
 
   async greet(id: string): Promise<number> {
@@ -219,39 +220,64 @@ test(
       /sent an invalid message/,
       /stopped responding|process has ended.*(no call in flight|unresponsive)/,
     ];
-    const reasons = {
+    const reasons: Record<string, RegExp> = {
       ...Object.fromEntries(['garble', 'map', 'cycle', 'sparse', 'port', 'flood'].map((cause) => [cause, invalid])),
       SIGKILL: /process has ended.*killed/,
       eat: /process has ended.*MiB of memory/,
       spin: silent,
       SIGSTOP: silent,
     };
-    const causes = Object.keys(reasons);
-    const deeds = causes.filter((cause) => !cause.startsWith('SIG'));
+    const codes: Record<string, RegExp> = {
+      eat: /memory_exceeded/,
+      spin: /cpu_exceeded|unresponsive/,
+      SIGSTOP: /unresponsive/,
+    };
+    // Found out only after a while, so they do it side by side.
+    const slow = { eater: 'eat', spinner: 'spin' };
+    const others = Object.keys(reasons).filter((cause) => !Object.values(slow).includes(cause));
+    const deeds = others.filter((cause) => !cause.startsWith('SIG'));
     await using application = await startApplication({
       folder: makeProject({ 'a.txt': '' }),
-      installedPackages: [await sample('unruly', ['greet', ...deeds]), await sample('calm', ['greet'])],
+      installedPackages: await Promise.all([
+        sample('unruly', ['greet', ...deeds]),
+        sample('eater', ['greet', 'eat']),
+        sample('spinner', ['greet', 'spin']),
+        sample('calm', ['greet']),
+      ]),
     });
     const plugins = new Plugins(application);
     const editing = new Editing(application);
-    await plugins.switchOn('unruly', 'calm');
+    await plugins.switchOn('unruly', ...Object.keys(slow), 'calm');
     const calm = await plugins.greet('calm');
-    const card = plugins.card('unruly');
-    for (const [cause, reason] of Object.entries(reasons)) {
-      const pid = await plugins.greet('unruly');
+
+    async function misbehave(id: string, cause: string): Promise<number> {
+      const pid = await plugins.greet(id);
       await editing.open('a.txt');
       if (cause.startsWith('SIG')) process.kill(pid, cause);
-      else await plugins.start('unruly', cause);
+      else await plugins.start(id, cause);
       await editing.type(`${cause} `);
       await editing.text.getByText(cause).waitFor();
+      return pid;
+    }
+    async function endsAndStartsAgain(id: string, cause: string, pid: number): Promise<void> {
       await expect.poll(() => isAlive(pid), { ...SLOWLY, message: cause }).toBe(false);
       await plugins.show();
-      expect(await card.locator('.plugin-state:has(.v-error-text)').textContent(), cause).toMatch(reason);
+      const card = plugins.card(id);
+      expect(await card.locator('.plugin-state:has(.v-error-text)').textContent(), cause).toMatch(reasons[cause]!);
+      const listed = async () => (await plugins.capacity()).containers.map((row) => row.pid);
+      await expect.poll(listed, SLOWLY).not.toContain(pid);
+      const told = (await plugins.capacity()).diagnostics.findLast((one) => one.plugins.includes(id));
+      if (codes[cause]) expect(told?.code).toMatch(codes[cause]);
       if (cause === 'eat') await application.takePicture('plugin-ended');
       await card.getByRole('button', { name: 'Reload' }).click();
       await card.getByText('Failed').waitFor({ state: 'detached' });
     }
-    await plugins.greet('unruly');
+
+    const waiting: [string, string, number][] = [];
+    for (const [id, cause] of Object.entries(slow)) waiting.push([id, cause, await misbehave(id, cause)]);
+    for (const one of waiting) await endsAndStartsAgain(...one);
+    for (const cause of others) await endsAndStartsAgain('unruly', cause, await misbehave('unruly', cause));
+    for (const id of ['unruly', ...Object.keys(slow)]) await plugins.greet(id);
     expect(await plugins.greet('calm')).toBe(calm);
   },
   LONG,
@@ -267,12 +293,15 @@ test(
     const plugins = new Plugins(application);
     await plugins.switchOn('first', 'second');
     const [first, second] = [await plugins.greet('first'), await plugins.greet('second')];
+    expect(first).not.toBe(second);
+    const { containerId } = (await plugins.capacity()).containers.find(({ pid }) => pid === first)!;
     await plugins.press('Capacity');
     const row = application.page.locator('.plugin-capacity tr').filter({ hasText: String(first) });
     await row.getByRole('button', { name: 'Stop' }).click();
     await application.page.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
     await expect.poll(() => isAlive(first), SLOWLY).toBe(false);
     await application.takePicture('plugin-capacity-stopped');
+    expect(await application.page.evaluate(`vorn.pluginContainerStop('${containerId}')`)).toBe(false);
     expect(await plugins.greet('second')).toBe(second);
 
     const containers = [await plugins.greet('first'), second];
@@ -290,6 +319,11 @@ test(
     await application.join();
     expect(await isHonoured()).toBe(false);
     await plugins.greet('first');
+
+    const loaded = await plugins.greet('second');
+    await application.page.evaluate('void setTimeout(() => location.reload())');
+    await expect.poll(() => isAlive(loaded), SLOWLY).toBe(false);
+    await application.join();
     await plugins.greet('second');
   },
   LONG,

@@ -30,7 +30,7 @@ import type { AgentWorkspaceLeases } from '../workspace/contract.ts';
 import { CopyServers, openAttemptCopy, type OpenedCopy } from './attempt-copy.ts';
 import type { PreparedIdeExecution } from './call.ts';
 import type { IdeToolCaller, IdeWorkspaceTools } from './contract.ts';
-import type { IdeExecutionContext, RetainDebug } from './debug/execution.ts';
+import type { IdeExecutionContext } from './debug/execution.ts';
 import { IdeToolDispatcher } from './dispatcher.ts';
 import { IdeRefactoringError } from './edits/errors.ts';
 import { type IdeExecutionPorts, prepareIdeExecution, shellPreviews } from './executions.ts';
@@ -43,6 +43,7 @@ import { captureIdeToolRoot } from './tool-root.ts';
 import { checkCopy } from './verification/copy-checks.ts';
 import { withoutOutput } from './verification/shared-output.ts';
 import { verifyForIde } from './verification/verifiers.ts';
+import { RetainedDebugging } from './debug/retained-debugging.ts';
 
 type EveryExecution = { readonly [Name in keyof IdeExecutionPorts]-?: NonNullable<IdeExecutionPorts[Name]> };
 
@@ -82,13 +83,12 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
   readonly #active = new Map<string, AbortController>();
   readonly #inFlight = new Set<Promise<unknown>>();
   readonly #attempts = new Map<string, AttemptState>();
-  readonly #debugRetained = new Set<() => void>();
-  readonly #debugCleanup = new Set<Promise<void>>();
-  #debugCleanupFailed = false;
+  readonly #debugging: RetainedDebugging;
   #isClosed = false;
 
   constructor(ports: IdeWorkspacePorts) {
     this.#ports = ports;
+    this.#debugging = new RetainedDebugging(ports);
   }
 
   async catalogue(caller: IdeToolCaller, attempt: IdeToolAttempt): Promise<readonly IdeToolRow[]> {
@@ -128,11 +128,9 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
     for (const controller of this.#active.values())
       controller.abort(new IdeToolError('ide_tools_closed', 'The tools end'));
     for (const key of this.#attempts.keys()) this.#endAttempt(key);
-    for (const end of this.#debugRetained) end();
+    this.#debugging.endAll();
     await Promise.allSettled(running);
-    this.#track(this.#ports.disposeDebug());
-    while (this.#debugCleanup.size > 0) await Promise.allSettled(this.#debugCleanup);
-    if (this.#debugCleanupFailed) throw new Error('ide_debug_cleanup_uncertain');
+    await this.#debugging.dispose();
   }
 
   #assertOpen(): void {
@@ -325,7 +323,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       prepareExecution: async (request) => {
         if (!call) throw new IdeToolError('ide_request_invalid', 'Nothing is called');
         const { context, copy } = call;
-        const retain = await this.#debugRetention(page, pluginId, call.attempt);
+        const retain = await this.#debugging.retention(page, pluginId, call.attempt);
         return await prepareIdeExecution(this.#ports, page, request, context, copy?.directory ?? null, retain);
       },
       confirmShell: async (prepared: PreparedIdeExecution) => {
@@ -378,33 +376,6 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       tasks: () => tasks(page),
       execute,
       confirmShell: (preview: ShellPreview) => confirmShell(page, preview),
-    };
-  }
-
-  #track(cleanup: Promise<void>): void {
-    const tracked = cleanup
-      .catch((error: unknown) => {
-        this.#debugCleanupFailed = true;
-        console.error("[agents] an agent's debug session may still run", error);
-      })
-      .finally(() => this.#debugCleanup.delete(tracked));
-    this.#debugCleanup.add(tracked);
-  }
-
-  /** Keeps a debug session until its attempt ends, or all of this. */
-  async #debugRetention(page: Page, pluginId: string, attempt: IdeToolAttempt): Promise<RetainDebug> {
-    const { taskId, attemptId, generation } = attempt;
-    const attempts = await this.#ports.attempts();
-    return (cleanup) => {
-      let release: (() => void) | null = null;
-      const end = (): void => {
-        if (!this.#debugRetained.delete(end)) return;
-        release?.();
-        this.#track(cleanup());
-      };
-      release = attempts.own(page, pluginId, { taskId, attemptId, generation }, end);
-      if (!release) throw new IdeToolError('ide_tool_attempt_unavailable', 'Debug attempt ended during retention');
-      this.#debugRetained.add(end);
     };
   }
 

@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
+import { describePluginFailure } from '../administration/catalogue-text.ts';
 import type { PluginFailureReporter } from '../workers/runtime/contract.ts';
 
 type Prepare<Priority, Prepared> = (
@@ -54,6 +55,9 @@ export function createRuntimeActivationPorts<Priority, Prepared, Effects extends
     report: (id: string, error: unknown) =>
       reportFailure(id, 'plugin.lifecycle.activate', 'plugin_activation_failed', 'Plugin activation failed', error),
     notify: (id: string, error: unknown) =>
-      internals.notify(t('plugins.activationFailed', { id, error: pluginErrorText(error) }), true),
+      internals.notify(
+        t('plugins.activationFailed', { id, error: describePluginFailure(pluginErrorText(error)).summary }),
+        true,
+      ),
   };
 }

@@ -2,6 +2,8 @@
 import './tokens.css';
 import './base.css';
 import './controls.css';
+import './forms.css';
+import './toolbars.css';
 import './lists.css';
 import './overlays.css';
 import './states.css';

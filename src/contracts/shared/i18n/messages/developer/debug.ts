@@ -83,6 +83,13 @@ export const debug = {
     en: 'The debug adapter {{tool}} could not be installed',
     ru: 'Не удалось установить адаптер отладки {{tool}}',
   },
+  adapterInstallFault: {
+    cancelled: { en: 'cancelled', ru: 'отменено' },
+    'finish-failed': { en: 'its set-up failed', ru: 'сбой при настройке' },
+    'no-python-selected': { en: 'no Python is selected', ru: 'не выбран Python' },
+    'python-too-old': { en: 'the selected Python is too old', ru: 'выбранный Python устарел' },
+    'no-bundled-go': { en: 'the Go toolchain is missing', ru: 'нет инструментов Go' },
+  },
 
   openFolderFirst: { en: 'Open a folder first', ru: 'Сначала откройте папку' },
   rootUnknown: {

@@ -13,6 +13,7 @@ export const tests = {
   cancel: { en: 'Cancel', ru: 'Отменить' },
   debugAll: { en: 'Debug all', ru: 'Отладить все' },
   continuous: { en: 'Continuous tests', ru: 'Непрерывные тесты' },
+  runsNow: { en: 'Tests are running', ru: 'Тесты выполняются' },
   continuousNeedsFile: { en: 'Open a file with tests first', ru: 'Сначала откройте файл с тестами' },
   stopContinuous: { en: 'Stop continuous tests', ru: 'Остановить непрерывные тесты' },
   refresh: { en: 'Refresh tests', ru: 'Обновить тесты' },

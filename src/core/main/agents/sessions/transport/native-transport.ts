@@ -1,6 +1,4 @@
 /** One session's tool as a native process: its frames in, its commands out, and nothing left of it afterwards. */
-import type { TaskContentRow } from '#contracts/shared/ai-tasks/content.ts';
-import type { AgentSessionSelection } from '#contracts/shared/ai-tasks/session-models.ts';
 import { PLUGIN_NATIVE_PROCESS_WATCH_MS } from '../../../plugin-host/runtime/native/limits.ts';
 import type { PreparedNativeOperation } from '../../../plugin-host/runtime/native/contract.ts';
 import type { AgentSessionBinding, AgentSessionCaller } from '../contract.ts';
@@ -11,7 +9,7 @@ import {
   type ClaudeSessionTransport,
 } from '../providers/claude/session.ts';
 import { createCodexSessionTransport, type CodexSessionTransport } from '../providers/codex/session.ts';
-import type { ProviderRecord, SessionProtocolOptions, TurnImage } from '../providers/contract.ts';
+import type { ProviderRecord, SessionProtocolOptions } from '../providers/contract.ts';
 import { rawSessionRecord, recordIn } from '../providers/records.ts';
 import type { AgentStructuredSessionProfile } from '../providers/admission/profiles.ts';
 import { readNativeSessionUsage } from '../usage/reader.ts';
@@ -19,6 +17,7 @@ import type { AgentSessionTransport, NativeSessionPorts, SessionTransportEvents 
 import { SessionFrameDecoder } from './frame-decoder.ts';
 import { createSessionFrameDelivery } from './frame-delivery.ts';
 import { createSessionSwitchDeadline } from './switch-deadline.ts';
+import { readTurnImages } from './turn-images.ts';
 import type { SessionToolGateway } from './tool-gateway.ts';
 import { createNativeSessionWriter } from './writer.ts';
 
@@ -355,26 +354,6 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
     if (hasEnded) throw new Error('agent_session_initialize_failed');
   }
 
-  async function readImages(
-    selection: AgentSessionSelection,
-    attachments: readonly TaskContentRow[],
-  ): Promise<readonly TurnImage[]> {
-    if (attachments.length === 0) return [];
-    const unsupported = (): Error => new Error('agent_image_provider_unsupported');
-    if (provider.kind !== 'codex' || !ports.attachments) throw unsupported();
-    const { protocol: codex } = provider;
-    const capabilities = codex.imageCapabilities(selection);
-    if (!capabilities.images) throw unsupported();
-    const asked = JSON.stringify(capabilities);
-    const assertCurrent = (): void => {
-      current();
-      if (JSON.stringify(codex.imageCapabilities(selection)) !== asked) throw unsupported();
-    };
-    const images = await ports.attachments.read({ binding, selection, capabilities, attachments, assertCurrent });
-    assertCurrent();
-    return images;
-  }
-
   async function retire(): Promise<void> {
     const failures: unknown[] = [];
     let isJoined = true;
@@ -415,7 +394,8 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
   return {
     start: () => (startWork ??= begin()),
     async input(text, selection, attachments = []) {
-      const images = await readImages(selection, attachments);
+      const codex = provider.kind === 'codex' ? provider.protocol : null;
+      const images = await readTurnImages(codex, ports.attachments, { binding, selection, attachments, current });
       current();
       const { model, effort, permissionMode } = selection;
       const options = { model, effort, ...(permissionMode !== undefined && { permissionMode }) };

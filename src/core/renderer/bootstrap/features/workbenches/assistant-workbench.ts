@@ -4,7 +4,6 @@ import { captureIdeRuntimeSource } from '#core/shared/plugin-api/evidence/runtim
 import type { IdeRuntimeKind, IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import { BoundaryCompatibilityError } from '#contracts/shared/boundary/compatibility.ts';
 import { createBoundaryCorrelationId, createBoundaryError } from '#contracts/shared/boundary/envelope.ts';
-import type { DebugRecording } from '#contracts/shared/debug/recording.ts';
 import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
@@ -28,10 +27,6 @@ import { CoreIdeActionTasks } from '../../../plugin-host/agents/ide-actions/core
 import { coreIdeActionContribution } from '../../../plugin-host/agents/ide-actions/subject.ts';
 import type { CoreIdeTaskPorts } from '../../../plugin-host/agents/window-agents.ts';
 import { AssistantProgress } from '../../../ui/assistants/assistant-progress.ts';
-import { createDebugAssistantView, type DebugTeamMemory } from '../../../ui/assistants/debug/debug-assistant-view.ts';
-import { createDebugAssistantFoundation } from '../../../ui/assistants/debug/debug-foundation.ts';
-import { IdeDebugKnowledge, type DebugKnowledgeService } from '../../../ui/assistants/debug/debug-knowledge.ts';
-import { DebugRecorder } from '../../../ui/assistants/debug/debug-recorder.ts';
 import { inlineChatExtension, openInlineChat } from '../../../ui/assistants/inline-chat/inline-chat.ts';
 import { INLINE_CHAT_REPORT } from '../../../ui/assistants/inline-chat/inline-chat-report.ts';
 import { mayShareRuntimeContext } from '../../../ui/assistants/runtime-consent.ts';
@@ -45,6 +40,7 @@ import type { ReviewOptions, ReviewOutcome } from '../../../workbench/editor/ref
 import { IdeRefactoringReview } from '../../../workbench/editor/refactoring/plan/ide-refactoring-review.ts';
 import type { AssistantNeighbours } from '../compose-assistants.ts';
 import type { WorkbenchServices } from '../contract.ts';
+import { DebugAssistants } from './debug-assistants.ts';
 import type { DebugWorkbench } from './debug-workbench.ts';
 import type { InsightsWorkbench } from './insights-workbench.ts';
 import type { TestWorkbench } from './test-workbench.ts';
@@ -76,12 +72,9 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
   readonly #running = new Map<string, AssistantTask>();
   /** The paths of the files that were saved since the tests were last run. */
   readonly #saved = new Set<string>();
+  readonly #debugging: DebugAssistants;
   #plugins: CoreIdeTaskPorts | undefined;
   #code: CodeServices | undefined;
-  #recorder: DebugRecorder | undefined;
-  #knowledgeService: DebugKnowledgeService | null = null;
-  #knowledge: IdeDebugKnowledge | undefined;
-  #knowledgeBinding: symbol | undefined;
 
   constructor(services: WorkbenchServices, neighbours: AssistantNeighbours) {
     const { hostApi, tabs, notify, runBackground } = services;
@@ -115,7 +108,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
           return { filePath, root: this.#rootOf(filePath), revision: tabs.persistence.getRevision(id), dirty };
         }),
       debug: () => neighbours.debugging.workbench.current?.controller,
-      recording: () => this.#recorder?.recording ?? null,
+      recording: () => this.#debugging.recording,
       profileOrigin: (origin) =>
         neighbours.insights.workbench.current?.profiles.assistants.currentAssistantOrigin(origin),
       outputOrigin: (origin) => neighbours.runs.tasksAndRuns.current?.tasks.currentOutputOrigin(origin),
@@ -125,6 +118,13 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
         if (tab) await (await neighbours.code.hub.services()).symbols.cache.refresh(tab.id);
       },
       review: this.#review,
+      tasks: this.#tasks,
+    });
+    this.#debugging = new DebugAssistants({
+      services,
+      debugging: neighbours.debugging,
+      assistants: this,
+      composition: this.#composition,
       tasks: this.#tasks,
     });
     this.#routes = createIdeExternalAgentRoutes({
@@ -154,7 +154,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
     this.#plugins = plugins;
     if (isOther) this.#tasks.invalidateAvailability();
     else this.#tasks.refreshAvailability();
-    this.#bindKnowledge();
+    this.#debugging.bindKnowledge();
     this.#neighbours.changed();
   }
 
@@ -284,83 +284,8 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
     await review.open(first);
   }
 
-  connectDebugging({ controller }: DebugWorkbench): void {
-    const { hostApi, settings, tabs, notify, runBackground } = this.#services;
-    const { debugging } = this.#neighbours;
-    const root = (): string | null => tabs.workspace.primary;
-    const { documentSetRevision } = this.#composition;
-    const changed = (): void => debugging.workbench.current?.refreshPanels();
-    const knowledge = new IdeDebugKnowledge({
-      service: () => this.#knowledgeService,
-      projectId: root,
-      async preview(draft) {
-        const ok = (): string => t('ideAssist.saveMemory');
-        const cause = await promptDialog(() => t('ideAssist.memoryCause'), { value: draft.cause, ok, multiline: true });
-        return cause === null ? null : { ...draft, cause };
-      },
-    });
-    this.#knowledge = knowledge;
-    const recorder = new DebugRecorder({
-      host: hostApi,
-      chooseLaunch: () => controller.chooseLaunch(),
-      documentRevision: documentSetRevision,
-      current: (recording: DebugRecording) =>
-        recording.projectId === root() && recording.revision === documentSetRevision(),
-      ask: () =>
-        this.supported('debug.ask-recording')
-          ? async (question, source) => {
-              const { origin } = source;
-              return (await this.launch('debug.ask-recording', { origin, sources: [source], instruction: question }))
-                .result;
-            }
-          : undefined,
-      openStep: ({ filePath, line }) =>
-        runBackground('show a recorded step', () => tabs.editorTabs.openFilePath(filePath, { line, focus: false })),
-      canRecord: () => root() !== null && !controller.isActive && !controller.isStarting,
-      notify,
-      changed,
-    });
-    this.#recorder = recorder;
-    this.#bindKnowledge();
-    type Scope = { readonly root: string; readonly service: DebugKnowledgeService };
-    const memory = {
-      knowledge,
-      save: (receipt: Parameters<DebugTeamMemory['save']>[0]) => knowledge.capture(receipt.draft),
-    };
-    let bound: DebugTeamMemory | undefined;
-    createDebugAssistantFoundation<Scope, typeof memory>({
-      debug: controller,
-      projectId: root,
-      documentRevision: documentSetRevision,
-      tasks: this,
-      host: hostApi,
-      saveCondition(path, line, condition) {
-        const { breakpoints } = debugging;
-        if (!breakpoints.at(path, line)) breakpoints.toggle(path, line);
-        breakpoints.update(path, line, { condition });
-      },
-      verifyProof: (...given) => this.#tasks.verifyDebugRegressionProof(...given),
-      completeReport: (...given) => this.#tasks.debugRegressionVerification(...given),
-      reviewFix: (taskId, _report, afterApply) => this.reviewAssistantEdit(taskId, afterApply),
-      memoryBinding: () => {
-        const [project, service, stop] = [root(), this.#knowledgeService, bound?.stop()];
-        return project !== null && service && stop
-          ? { signature: stop.signature, scope: { root: project, service } }
-          : undefined;
-      },
-      memoryCurrent: (scope) => scope.root === root() && scope.service === this.#knowledgeService,
-      captureMemoryProof: (...given) => this.#tasks.captureCompletedDebugProof(...given),
-      changed,
-      memory,
-      anomaliesEnabled: () => settings.current['ai.debug.anomalies'],
-      panel: {
-        connectAssistant(assistant, debugMemory, anomaliesEnabled) {
-          bound = debugMemory;
-          const view = createDebugAssistantView(assistant, notify);
-          debugging.connectAssistant({ assistant: view, debugMemory, anomaliesEnabled, recording: recorder });
-        },
-      },
-    });
+  connectDebugging(workbench: DebugWorkbench): void {
+    this.#debugging.connect(workbench);
   }
 
   connectTests(tests: TestWorkbench): void {
@@ -419,38 +344,13 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
 
   projectChanged(): void {
     this.#saved.clear();
-    this.#recorder?.reset();
-    this.#knowledge?.invalidate();
-    this.#bindKnowledge();
+    this.#debugging.projectChanged();
   }
 
   dispose(): void {
     this.#routes.dispose();
     this.#tasks.dispose();
     this.#progress.el.remove();
-  }
-
-  /** Another service takes the place of the last one whenever the project or its plugins are others. */
-  #bindKnowledge(): void {
-    const { hostApi, tabs, runBackground, pluginHost } = this.#services;
-    const root = tabs.workspace.primary;
-    const binding = (this.#knowledgeBinding = Symbol('binding'));
-    this.#knowledgeService = null;
-    if (!this.#knowledge || root === null) return;
-    runBackground('debug knowledge', async () => {
-      const prepared = await hostApi.ideKnowledgePrepare(root, 'knowledge');
-      if (!prepared || binding !== this.#knowledgeBinding) return;
-      let started: Promise<unknown> | undefined;
-      const call = async (operation: string, value: unknown): Promise<unknown> => {
-        await (started ??= Promise.resolve(pluginHost()?.activateServiceProviders(prepared.providers)));
-        return (await hostApi.ideKnowledgeCall(root, prepared.session, 'knowledge', operation, [value]))?.value;
-      };
-      this.#knowledgeService = {
-        recall: async (query) => (await call('recall', query)) ?? [],
-        capture: (draft) => call('capture', draft),
-      };
-      this.#neighbours.debugging.workbench.current?.refreshPanels();
-    });
   }
 
   #availabilityChanged(): void {

@@ -71,6 +71,14 @@ describe('a start', () => {
     expect(world.notices).not.toContain('Debugging failed: Build failed');
   });
 
+  test('tells in words why its adapter could not be installed', async () => {
+    const { start, progress, consoleText } = openTestDebugger();
+    await start();
+    const report = { serverId: 'debug-adapter', packageId: 'devtool-debugpy', state: 'error' } as const;
+    for (const detail of ['no-python-selected', 'EACCES']) progress({ ...report, detail });
+    expect(consoleText()).toMatch(/\(no Python is selected\)\n.*\(EACCES\)\n$/);
+  });
+
   test('whose toolchain nobody chooses is given up, and frees the way', async () => {
     const { controller, host, ui, start } = openTestDebugger();
     const chooseToolchain = vi.fn(async () => false);

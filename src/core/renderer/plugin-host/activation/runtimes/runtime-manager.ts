@@ -2,6 +2,7 @@ import { pluginCommandActionSlots } from '#contracts/plugin-api/packages/contrib
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
+import { describePluginFailure } from '../../administration/catalogue-text.ts';
 import type { PluginWorkerRecord } from '../../feature.ts';
 import type { PluginWorkerEntry } from '../../workers/request.ts';
 import { PluginRuntimeReadiness } from '../../workers/runtime/readiness.ts';
@@ -59,7 +60,8 @@ export class PluginRuntimeManager {
       workers: this.#workers,
       failed(id, error) {
         failures.set(id, pluginErrorText(error));
-        internals.notify(t('plugins.wasStopped', { id, error: pluginErrorText(error) }), true);
+        const { summary } = describePluginFailure(pluginErrorText(error));
+        internals.notify(t('plugins.wasStopped', { id, error: summary }), true);
       },
       ended({ id, entry }, byItself) {
         const needsListing = !withdrawAdmission(entry);

@@ -9,6 +9,7 @@ import { isOnScreen } from '../../panels/on-screen.ts';
 import { ConsoleInput } from './console-input.ts';
 import { CONSOLE_FOLLOW_PX, MAX_CONSOLE_DEPTH, MAX_CONSOLE_VALUES } from './limits.ts';
 import './debug.css';
+import './debug-console.css';
 
 /** What the presented session has printed, and a field in which to ask it. A paint touches only what came and went. */
 export class DebugConsoleView implements WorkbenchView {

@@ -26,8 +26,8 @@ interface TestingAction {
   readonly label: string;
   readonly icon: IconName;
   readonly disabled: boolean;
-  /** What it waits for. */
-  readonly title?: string | undefined;
+  /** What it waits for while it is off. */
+  readonly title: string;
   readonly run: () => void;
 }
 
@@ -38,6 +38,7 @@ export function renderTestingActions(toolbar: HTMLElement, ports: TestingActionP
     label,
     icon,
     disabled,
+    title: t(running ? 'tests.runsNow' : 'tests.noDiscoveredTests'),
     run: () => ports.run(act),
   });
   const cannotStart = running || !hasFiles;
@@ -54,7 +55,7 @@ export function renderTestingActions(toolbar: HTMLElement, ports: TestingActionP
         ? action('continuous', t('tests.stopContinuous'), 'zap', false, () => workflow.disableContinuous())
         : {
             ...action('continuous', t('tests.continuous'), 'zap', !file, () => file && workflow.enableContinuous(file)),
-            title: file ? undefined : t('tests.continuousNeedsFile'),
+            title: t('tests.continuousNeedsFile'),
           },
       action('refresh', t('tests.refresh'), 'refresh', running, () => workflow.refreshDiscovery()),
       action('collapse', t('tests.collapseAll'), 'collapse-all', !hasTree, ports.collapse),
@@ -94,7 +95,12 @@ function renderTestingToolbar(
         showContextMenu(
           left,
           bottom,
-          actions.map(({ label, disabled, title, run }) => ({ label, disabled, title, action: run })),
+          actions.map(({ label, disabled, title, run }) => ({
+            label,
+            disabled,
+            title: disabled ? title : undefined,
+            action: run,
+          })),
         );
       },
     });

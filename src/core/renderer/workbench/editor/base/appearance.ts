@@ -84,11 +84,12 @@ export const editorTheme = EditorView.theme({
   '.cm-completionDetail': { color: 'var(--fg-dim)', fontStyle: 'normal' },
   '.cm-lsp-highlight, .cm-lsp-highlight-read': {
     borderRadius: '2px',
-    backgroundColor: 'color-mix(in srgb, var(--fg) 8%, transparent)',
+    // A frame, since a tint that is strong enough to see would take the contrast from coloured text.
+    boxShadow: 'inset 0 0 0 1px color-mix(in srgb, var(--fg) 16%, transparent)',
+    backgroundColor: 'color-mix(in srgb, var(--fg) 3%, transparent)',
   },
   '.cm-lsp-highlight-write': {
     borderRadius: '2px',
-    // A frame, since a tint that tells it from a read would take the contrast from coloured text.
     boxShadow: 'inset 0 0 0 1px color-mix(in srgb, var(--accent) 70%, transparent)',
   },
   '.cm-lsp-hyperlink': { color: 'var(--accent-text)', textDecoration: 'underline', cursor: 'pointer' },

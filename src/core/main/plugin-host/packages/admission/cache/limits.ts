@@ -30,8 +30,11 @@ export const STALE_GENERATION_GATE_MS = 30_000;
 /** A publisher may fill its staging directory before it takes the gate, but never this long before. */
 export const STALE_STAGING_MS = 10 * 60_000;
 
-/** Instances that start together wait for each other's gates and quota transactions. */
-export const BUSY_WAIT_MS = 5000;
+/**
+ * Instances that start together wait for each other's gates and quota transactions: on a busy machine one publication
+ * takes seconds. Longer than a crashed one's gate stands.
+ */
+export const BUSY_WAIT_MS = STALE_GENERATION_GATE_MS + 5000;
 
 /** A blocking caller stops the host's loop while it waits. */
 export const BUSY_WAIT_SYNC_MS = 250;

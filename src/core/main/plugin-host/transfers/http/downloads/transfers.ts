@@ -1,5 +1,3 @@
-import { open, rm } from 'node:fs/promises';
-import path from 'node:path';
 import { mintPluginRefHandle, type PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginHttpTransferCreated, PluginHttpTransferView } from '#contracts/plugin-api/http/answers.ts';
 import {
@@ -15,10 +13,8 @@ import { PLUGIN_SENSITIVE_REF_LIMITS } from '#contracts/plugin-api/secrets/limit
 import { type HttpTransferRef, pluginHttpTransferRefIssue } from '#contracts/plugin-api/secrets/refs.ts';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { errorCode } from '../../../../filesystem/file-errors.ts';
-import { preparePrivateDirectory } from '../../../../filesystem/private-directory.ts';
 import type { createPluginTransferResources } from '../../../resources/transfer-resources.ts';
 import type { PluginTargetRegistry } from '../../../resources/targets/registry.ts';
-import { publishStaged } from '../../../resources/staged-publication.ts';
 import type { PluginSecretHolder } from '../../../secrets/contract.ts';
 import type { PluginSecrets } from '../../../secrets/effects.ts';
 import type { PluginSecretLease } from '../../../secrets/leases.ts';
@@ -34,9 +30,10 @@ import type { GuardedFetchOptions } from '../network/guarded-fetch.ts';
 import type { HttpCallControl } from '../requests/flight.ts';
 import { isOriginAllowed, prepareScopedRequest, type PreparedScopedRequest } from '../scoped/prepare.ts';
 import { scopeGuard } from '../scoped/scoped-request.ts';
-import { type OpenDownload, withDownload } from './download.ts';
+import { withDownload } from './download.ts';
+import { hasDestinationChanged, keepDownload, saveDownload } from './outcomes.ts';
 import type { TransferDestination, TransferRecord, TransferRequest } from './record.ts';
-import { type HttpTransferTempJournal, temporaryDownloadName } from './temporary-files.ts';
+import { type HttpTransferTempJournal } from './temporary-files.ts';
 import { assertHttpTransferControl, existingIdentity, waitHttpTransferRevision } from './waiting.ts';
 
 export interface HttpTransferPorts {
@@ -55,24 +52,8 @@ export interface HttpTransferPorts {
   readonly network?: Pick<GuardedFetchOptions, 'transport' | 'resolve'>;
 }
 
-type Outcome = Pick<TransferRecord, 'resource' | 'location' | 'achievedDurability'> & { readonly bytes: number };
-
-const EXTENSIONS = /^\.[A-Za-z0-9]{1,16}$/;
-
 function isTerminal(state: PluginHttpTransferState): boolean {
   return TERMINAL_TRANSFER_STATES.some((terminal) => terminal === state);
-}
-
-/** The name under which a download's resource is shown: the last part of its address. */
-function resourceName({ pathname }: URL): string {
-  let name = path.posix.basename(pathname);
-  try {
-    name = decodeURIComponent(name);
-  } catch {
-    // Shown as it stands.
-  }
-  const plain = name.replace(/[\p{Cc}\p{Bidi_Control}/\\]/gu, '').slice(0, 200);
-  return plain === '' || EXTENSIONS.test(plain) ? `download${plain}` : plain;
 }
 
 /** Why a download failed, as its plugin may know it. */
@@ -341,14 +322,10 @@ export class PluginHttpTransfers {
       { method: 'GET', ...(headers && { headers }), ...(bindings && { bindings }) },
       resolve,
     );
-    if (destination && this.#hasChanged(destination)) {
+    if (destination && hasDestinationChanged(destination)) {
       throw new HttpTransferError('transfer_target_invalid', 'the destination changed');
     }
     return prepared;
-  }
-
-  #hasChanged({ path: destination, identity, authorize }: TransferDestination): boolean {
-    return existingIdentity(authorize(destination)) !== identity;
   }
 
   async #run(
@@ -389,8 +366,8 @@ export class PluginHttpTransfers {
     try {
       const outcome = await withDownload(request, (download) =>
         destination
-          ? this.#save(record, destination, download, controller.signal)
-          : this.#keepResource(record, download, prepared.url, controller.signal),
+          ? saveDownload(this.#ports, record, destination, download, controller.signal)
+          : keepDownload(this.#ports, record, download, prepared.url, controller.signal),
       );
       const { bytes, ...results } = outcome;
       Object.assign(record, results);
@@ -402,75 +379,6 @@ export class PluginHttpTransfers {
       else this.settle(record, 'failed', received, total, code);
     } finally {
       stopTelling?.();
-    }
-  }
-
-  async #save(
-    record: TransferRecord,
-    destination: TransferDestination,
-    download: OpenDownload,
-    signal: AbortSignal,
-  ): Promise<Outcome> {
-    const { ownerId, pluginId, options } = record;
-    const { durability = 'fsynced' } = options;
-    let bytes = 0;
-    await publishStaged(destination.authorize(destination.path), {
-      prefix: '.',
-      absent: destination.identity === 'absent',
-      durable: durability === 'fsynced',
-      onStaging: (file, exists) => this.#note(file, exists),
-      fill: async (file) => {
-        ({ bytes } = await download.writeTo(file));
-      },
-      beforePublish: () => {
-        signal.throwIfAborted();
-        assertHttpTransferControl(record.control);
-        if (this.#hasChanged(destination)) {
-          throw new HttpTransferError('transfer_target_invalid', 'the destination changed');
-        }
-      },
-    });
-    const location = this.#ports.targets.completeAdoptedSave(ownerId, pluginId, destination.target);
-    return { bytes, location, achievedDurability: durability };
-  }
-
-  async #keepResource(
-    { ownerId, pluginId, control }: TransferRecord,
-    download: OpenDownload,
-    url: URL,
-    signal: AbortSignal,
-  ): Promise<Outcome> {
-    const { directory, resources } = this.#ports;
-    const temporary = path.join(preparePrivateDirectory(directory), temporaryDownloadName());
-    // The spool may have no room for it, which is better known now.
-    const reservation = resources.reserve(ownerId, pluginId, download.totalBytes ?? 0);
-    this.#note(temporary, true);
-    try {
-      let written: Awaited<ReturnType<OpenDownload['writeTo']>>;
-      {
-        await using file = await open(temporary, 'wx', 0o600);
-        written = await download.writeTo(file);
-      }
-      reservation.release();
-      const { bytes, digest } = written;
-      const label = { mediaType: download.mediaType || 'application/octet-stream', name: resourceName(url) };
-      const current = { signal, assertCurrent: () => assertHttpTransferControl(control) };
-      const resource = await resources.publish(ownerId, pluginId, temporary, bytes, digest, label, current);
-      return { bytes, resource };
-    } finally {
-      reservation.release();
-      await rm(temporary, { force: true });
-      this.#note(temporary, false);
-    }
-  }
-
-  /** In the journal before the file exists, and out of it only when the file has gone. */
-  #note(file: string, exists: boolean): void {
-    if (exists) return this.#ports.journal.add(file);
-    try {
-      this.#ports.journal.remove(file);
-    } catch {
-      // The file is gone, and the next start finds that out.
     }
   }
 

@@ -13,6 +13,9 @@ const ADAPTER_TOOLS: ReadonlySet<string> = new Set([
   'vscode-php-debug',
 ]);
 
+/** What the host tells in words of its own, for which there are better ones. */
+const KNOWN_FAULTS = ['cancelled', 'finish-failed', 'no-python-selected', 'python-too-old', 'no-bundled-go'] as const;
+
 export interface DebugAdapterInstall {
   readonly toolId: string;
   readonly state: PackageInstallState;
@@ -62,7 +65,9 @@ export class DebugAdapterInstallTracker {
     this.#status = update.kind === 'progress' ? update.status : undefined;
     if (update.kind === 'error') {
       const text = t('debug.adapterInstallFailed', { tool: update.toolId });
-      append('stderr', update.detail ? `${text} (${update.detail})\n` : `${text}\n`);
+      const known = KNOWN_FAULTS.find((fault) => fault === update.detail);
+      const detail = known ? t(`debug.adapterInstallFault.${known}`) : update.detail;
+      append('stderr', detail ? `${text} (${detail})\n` : `${text}\n`);
       notify(text, true);
     } else if (update.kind === 'ready') {
       append('console', `${t('debug.adapterReady', { tool: update.toolId })}\n`);

@@ -1,0 +1,59 @@
+import { relative } from 'node:path';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
+
+/**
+ * The files that take minutes, each project's longest first. Vitest knows nothing but sizes on a new clone, and would
+ * start some of them last, when all the other workers have nothing left to do.
+ */
+const LONGEST = [
+  'src/core/main/developer/debug/js-debug.test.ts',
+  'src/core/main/agents/ide/checks.test.ts',
+  'src/core/main/developer/test/javascript-runners.test.ts',
+  'src/core/main/terminal/control/real-shells.test.ts',
+  'src/core/main/developer/test/other-runners.test.ts',
+  'src/core/main/agents/containment/apply/crash.test.ts',
+  'src/core/main/developer/debug/real-adapters.test.ts',
+  'src/core/main/developer/insights/profiling/profiling-host.test.ts',
+  'src/core/main/agents/workspace/contained.test.ts',
+  'src/core/main/agents/workspace/kills/kills.test.ts',
+  'src/core/main/agents/ide/workspace.test.ts',
+  'src/core/main/agents/containment/apply/apply.test.ts',
+  'src/core/main/agents/sessions/transport/sessions.agents.test.ts',
+  'test/plugins/processes/sidecars.test.ts',
+  'src/core/renderer/workbench/editor/preview/rules/rules.page.test.ts',
+  'src/core/renderer/workbench/terminal/commands.e2e.test.ts',
+  'test/views/accessibility.e2e.test.ts',
+  'test/e2e/plugins/packages/walls.e2e.test.ts',
+  'test/plugins/agent.agents.e2e.test.ts',
+  'test/e2e/developer/tests.e2e.test.ts',
+  'test/e2e/developer/profiling.e2e.test.ts',
+  'test/plugins/agent-copies.e2e.test.ts',
+  'test/plugins/agent-gateway.e2e.test.ts',
+  'test/e2e/everything.e2e.test.ts',
+  'test/plugins/agent-tasks.e2e.test.ts',
+  'test/plugins/agent-automations.agents.e2e.test.ts',
+  'test/e2e/plugins/packages/changes.e2e.test.ts',
+  'test/e2e/workdays.e2e.test.ts',
+  'test/e2e/plugins/packages/kills.e2e.test.ts',
+  'test/e2e/plugins/packages/containers.e2e.test.ts',
+  'test/e2e/plugins/views/tabs.e2e.test.ts',
+  'test/plugins/agent-reviews.agents.e2e.test.ts',
+  'test/e2e/plugins/tool-configuration.e2e.test.ts',
+  'test/e2e/plugins/packages/install.e2e.test.ts',
+  'test/e2e/agents/assistants.e2e.test.ts',
+  'test/e2e/day.e2e.test.ts',
+  'test/e2e/plugins/product-services.e2e.test.ts',
+  'test/plugins/crew.e2e.test.ts',
+  'test/views/keyboard.e2e.test.ts',
+];
+
+export class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const place = ({ moduleId, project }: TestSpecification): number => {
+      const index = LONGEST.indexOf(relative(project.config.root, moduleId).replaceAll('\\', '/'));
+      return index === -1 ? LONGEST.length : index;
+    };
+    const byProject = Map.groupBy(await super.sort(files), ({ project }) => project);
+    return [...byProject.values()].flatMap((ofOne) => ofOne.toSorted((one, other) => place(one) - place(other)));
+  }
+}
