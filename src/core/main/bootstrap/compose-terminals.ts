@@ -44,7 +44,10 @@ export function composeTerminals(
     loginShellEnvironmentAdditions,
     pathWithUserToolDirectories,
     startIsolated: (program) =>
-      new IsolatedNativePty(ptyHelperLaunch(program), { fork: () => forkPtyHelper(host.worker('pty-helper')) }),
+      new IsolatedNativePty(ptyHelperLaunch(program), {
+        fork: () => forkPtyHelper(host.worker('pty-helper')),
+        startBy: program.startBy,
+      }),
   };
   const lifetime = new PtyBackendLifetime(async (launch, control) => {
     // The person's shells read their start-up files themselves; other programs need what those say.

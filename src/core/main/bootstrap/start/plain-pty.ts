@@ -17,7 +17,10 @@ export async function startPlainPty(
     loginShellEnvironmentAdditions: () => ({}),
     pathWithUserToolDirectories: (path = '') => path,
     startIsolated: (program) =>
-      new IsolatedNativePty(ptyHelperLaunch(program), { fork: () => forkPtyHelper(host.worker('pty-helper')) }),
+      new IsolatedNativePty(ptyHelperLaunch(program), {
+        fork: () => forkPtyHelper(host.worker('pty-helper')),
+        startBy: program.startBy,
+      }),
   };
   const made: PtyBackend[] = [];
   try {

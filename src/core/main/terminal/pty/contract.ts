@@ -48,6 +48,10 @@ export interface PtyLaunch {
   /** The launch's own variables. */
   readonly env?: Environment;
   readonly shellIntegration?: ShellIntegrator;
+  /** On Windows: false takes the system's pseudo-terminal in place of the one that comes with the application. */
+  readonly useConptyDll?: boolean;
+  /** On Windows: false when the program begins on an empty screen, and need not wait for the emulator's cursor. */
+  readonly conptyInheritCursor?: boolean;
   /** A stop also ends what ignores the hang-up and outlives the program. A person's `nohup` is meant to stay. */
   readonly stopsAll?: boolean;
 }

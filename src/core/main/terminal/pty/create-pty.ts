@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { release } from 'node:os';
 import type { WindowsPty } from '#contracts/shared/channels/terminal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { resolveProcessExecutable } from '../../platform/process/tools/executable.ts';
 import { windowsCommandCandidates } from '../../platform/process/windows-command.ts';
 import { withoutTerminalControlBootstrap } from '../control/bootstrap-variables.ts';
@@ -10,12 +11,15 @@ import { NeverStartedError, type PtyBackend, type PtyLaunch, type ShellStart, ty
 import { defaultShellCandidates, loginArguments } from './default-shells.ts';
 import { terminalEnvironment, type TerminalEnvironmentPorts } from './environment.ts';
 import { FallbackPty } from './fallback-pty.ts';
+import type { IsolatedPtyProgram } from './isolated-native-pty.ts';
+import { PTY_STOP_DEADLINE_MS } from './limits.ts';
 import { NativePty, type NativePtyProgram } from './native-pty.ts';
 import { ptyService } from './pty-service.ts';
 
 export interface PtyStartPorts extends TerminalEnvironmentPorts {
   /** Starts a program behind the Windows pseudo-terminal. */
-  readonly startIsolated: (program: NativePtyProgram) => PtyBackend;
+  readonly startIsolated: (program: IsolatedPtyProgram) => PtyBackend;
+  readonly clock?: Clock;
   readonly service?: typeof ptyService;
 }
 
@@ -35,7 +39,7 @@ export async function createPty(
   ports: PtyStartPorts,
   { accept, signal }: StartControl,
 ): Promise<StartAttempt> {
-  const { platform = process.platform, service = ptyService } = ports;
+  const { platform = process.platform, service = ptyService, clock = systemClock } = ports;
   const own = withoutTerminalControlBootstrap(withoutShellIntegrationMarkers(launch.env));
   const environment = terminalEnvironment(own, ports);
   const search = { cwd: launch.cwd, env: environment };
@@ -69,6 +73,27 @@ export async function createPty(
     }
   };
 
+  /** All attempts have one deadline together: whoever waits for a terminal waits for the first that comes. */
+  let startBy: number | undefined;
+  const beginIsolated = async (program: NativePtyProgram): Promise<PtyBackend> => {
+    startBy ??= clock.monotonic() + PTY_STOP_DEADLINE_MS;
+    const { useConptyDll = true, conptyInheritCursor = true } = launch;
+    const isolated = { ...program, useConptyDll, conptyInheritCursor, startBy };
+    try {
+      return await begin(() => ports.startIsolated(isolated));
+    } catch (error) {
+      signal.throwIfAborted();
+      if (!useConptyDll || !(error instanceof NeverStartedError) || !/conpty/i.test(error.message)) throw error;
+      console.warn(`[pty] the system's ConPTY is used for ${program.file}, since the application's own failed:`, error);
+    }
+    try {
+      return await begin(() => ports.startIsolated({ ...isolated, useConptyDll: false }));
+    } catch (error) {
+      console.warn(`[pty] the system's ConPTY did not start ${program.file} either`);
+      throw error;
+    }
+  };
+
   const binary = platform === 'win32' ? null : service();
   let usable: string | undefined;
   for (const command of candidates) {
@@ -83,7 +108,7 @@ export async function createPty(
     const attempt = { fallback: false, shell: nameOf(command), shellIntegration: Boolean(integrated) };
     try {
       if (binary) return { ...attempt, pty: await begin(() => new NativePty(binary, program)) };
-      return { ...attempt, pty: await begin(() => ports.startIsolated(program)), windowsPty: windowsPty() };
+      return { ...attempt, pty: await beginIsolated(program), windowsPty: windowsPty() };
     } catch (error) {
       signal.throwIfAborted();
       if (platform === 'win32' && !(error instanceof NeverStartedError)) throw error;

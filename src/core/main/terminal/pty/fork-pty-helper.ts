@@ -4,8 +4,7 @@ import { environmentValue } from '../../platform/process/environment.ts';
 import { resolveProcessCommand } from '../../platform/process/windows-command.ts';
 import { serializeProcessLaunch } from '../../platform/process/launch.ts';
 import type { PtyHelperLaunch } from './helper-protocol.ts';
-import type { PtyHelperProcess } from './isolated-native-pty.ts';
-import type { NativePtyProgram } from './native-pty.ts';
+import type { IsolatedPtyProgram, PtyHelperProcess } from './isolated-native-pty.ts';
 
 /** Starts the helper script in a process that knows nothing of this one's environment. */
 export function forkPtyHelper(script: URL): PtyHelperProcess {
@@ -19,13 +18,13 @@ export function forkPtyHelper(script: URL): PtyHelperProcess {
 }
 
 /** A program as the helper starts it. */
-export function ptyHelperLaunch(program: NativePtyProgram): PtyHelperLaunch {
-  const { cols, rows, cwd, environment } = program;
+export function ptyHelperLaunch(program: IsolatedPtyProgram): PtyHelperLaunch {
+  const { cols, rows, cwd, environment, useConptyDll, conptyInheritCursor } = program;
   const file = resolveProcessCommand(program.file, { env: environment });
   const launch = serializeProcessLaunch(file, program.args, process.platform, environment);
   return {
     file: launch.file,
     args: launch.ptyArguments ?? launch.argv,
-    options: { name: 'xterm-256color', cols, rows, cwd, env: environment, conptyInheritCursor: true },
+    options: { name: 'xterm-256color', cols, rows, cwd, env: environment, useConptyDll, conptyInheritCursor },
   };
 }

@@ -14,6 +14,8 @@ export interface PtyHelperLaunch {
     readonly rows: number;
     readonly cwd: string;
     readonly env: Readonly<Record<string, string>>;
+    /** The pseudo-terminal is the one that comes with the application; else the system's own. */
+    readonly useConptyDll: boolean;
     /** The pseudo-terminal asks the emulator for its cursor before it writes anything. */
     readonly conptyInheritCursor: boolean;
   };

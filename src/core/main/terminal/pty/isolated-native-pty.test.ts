@@ -19,12 +19,13 @@ const launch = (file: string, ...args: string[]): PtyHelperLaunch => ({
     rows: 24,
     cwd: '/',
     env: { PATH: process.env['PATH'] ?? '' },
+    useConptyDll: true,
     conptyInheritCursor: true,
   },
 });
 
 /** A helper that the test plays; processes 1 and 2 are the helper's and the program's. */
-function setUp({ listening = true } = {}) {
+function setUp({ listening = true, startBy = Infinity } = {}) {
   const clock = createTestClock();
   const alive = new Set([1, 2]);
   const sent: string[] = [];
@@ -39,6 +40,7 @@ function setUp({ listening = true } = {}) {
     isAlive: (pid) => alive.has(pid),
     endTree: async ({ pid }) => void ended.push(pid),
     clock,
+    startBy: clock.monotonic() + startBy,
   });
   const exits: number[] = [];
   const shown: string[] = [];
@@ -119,6 +121,26 @@ describe('a terminal in its helper process', () => {
       name: 'NeverStartedError',
       message: 'pty_backend_conpty_unavailable',
     });
+  });
+
+  it('starts within what is left of the time for all attempts', async () => {
+    const { clock, pty } = setUp({ startBy: 300 });
+    await clock.advance(301);
+    await expect(pty.whenReady()).rejects.toThrow('pty_backend_birth_unconfirmed');
+  });
+
+  it('is killed when nobody can take its output', () => {
+    const { sent, pty, say } = setUp({ listening: false });
+    const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+    pty.onData(() => {
+      throw new Error('full');
+    });
+    say('hello');
+    say('ready', { pid: 2 });
+    say('data', { data: 'a', sequence: 1 });
+    expect(sent.slice(-2)).toEqual(['stop', 'ack 1']);
+    expect(logged).toHaveBeenCalledOnce();
+    logged.mockRestore();
   });
 
   it('never starts when it was ended before the helper spoke', () => {

@@ -10,6 +10,7 @@ import {
   readPtyHelperReply,
 } from './helper-protocol.ts';
 import { EXIT_PROBE_MS, PTY_STOP_DEADLINE_MS } from './limits.ts';
+import type { NativePtyProgram } from './native-pty.ts';
 import { Retirement } from './retirement.ts';
 
 /** The helper's process; Node's `ChildProcess` is one. */
@@ -20,8 +21,17 @@ export interface PtyHelperProcess extends KillableChild {
   once(event: 'error', listener: (error: Error) => void): unknown;
 }
 
+export interface IsolatedPtyProgram extends NativePtyProgram {
+  readonly useConptyDll: boolean;
+  readonly conptyInheritCursor: boolean;
+  /** When the program must run, on the monotonic clock. */
+  readonly startBy: number;
+}
+
 export interface IsolatedPtyPorts {
   readonly fork: () => PtyHelperProcess;
+  /** When the program must run. By default a whole deadline is left for it. */
+  readonly startBy?: number;
   readonly isAlive?: (pid: number) => boolean;
   readonly endTree?: (child: KillableChild) => Promise<void>;
   readonly clock?: Clock;
@@ -75,7 +85,10 @@ export class IsolatedNativePty implements PtyBackend {
       this.#fail(error.message);
       if (this.#helper.pid === undefined) this.#helperEnded();
     });
-    this.#cancelStart = this.#after(PTY_STOP_DEADLINE_MS, () => this.#fail('pty_backend_birth_unconfirmed'));
+    const startWithin = (ports.startBy ?? Infinity) - this.#clock.monotonic();
+    this.#cancelStart = this.#after(Math.max(0, Math.min(startWithin, PTY_STOP_DEADLINE_MS)), () =>
+      this.#fail('pty_backend_birth_unconfirmed'),
+    );
   }
 
   readonly whenReady = (): Promise<void> => this.#ready.promise;
@@ -145,9 +158,18 @@ export class IsolatedNativePty implements PtyBackend {
     this.#lastSequence = sequence;
     // The first output can come in the same turn as the news that the program runs.
     if (this.#dataListeners.length === 0) this.#early.push(data);
-    else if (!this.#stopping) for (const listener of this.#dataListeners) listener(data);
+    else if (!this.#stopping) this.#tell(data);
     if (this.#paused && !this.#stopping) this.#owed.push(sequence);
     else this.#send({ type: 'ack', sequence });
+  }
+
+  #tell(data: string): void {
+    try {
+      for (const listener of this.#dataListeners) listener(data);
+    } catch (error) {
+      console.error('[pty] helper output observer failed:', error);
+      this.kill();
+    }
   }
 
   #ended(exit: Exit): void {
@@ -169,6 +191,8 @@ export class IsolatedNativePty implements PtyBackend {
   }
 
   #fail(code: string): void {
+    // Nobody awaits the start of a program that runs already.
+    if (this.#programId !== undefined && !this.#stopping) console.warn(`[pty] a terminal is ended: ${code}`);
     this.#ready.reject(new Error(code));
     this.kill();
   }

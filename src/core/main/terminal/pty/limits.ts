@@ -26,6 +26,9 @@ export const PTY_HELPER_FRAME_BYTES = 3 * PTY_HELPER_FRAME_CHARS;
 /** Output that the helper sends ahead of the host's acknowledgements before the program must wait. */
 export const PTY_HELPER_AHEAD_CHARS = 4 * PTY_HELPER_FRAME_CHARS;
 
+/** A terminal that writes so much although it was held back would fill the helper's memory, and is ended. */
+export const PTY_HELPER_BUDGET_CHARS = 16 * PTY_HELPER_AHEAD_CHARS;
+
 /** How often the host looks whether a process that should be gone still exists. */
 export const EXIT_PROBE_MS = 25;
 

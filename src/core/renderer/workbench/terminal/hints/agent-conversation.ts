@@ -34,7 +34,11 @@ export function conversationMarkdown({ turns, dropped }: Conversation, pending: 
 }
 
 /** Ends with the signal or the time limit, also when the agent heeds neither. */
-export async function runAgentBounded<T>(signal: AbortSignal, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
+export async function runAgentBounded<T>(
+  signal: AbortSignal,
+  run: (signal: AbortSignal) => Promise<T>,
+  timeoutMs = TERMINAL_POLICY.timeouts.assistantAgentMs,
+): Promise<T> {
   const child = new AbortController();
   const stopped = Promise.withResolvers<never>();
   const stop = (reason: unknown): void => {
@@ -44,7 +48,7 @@ export async function runAgentBounded<T>(signal: AbortSignal, run: (signal: Abor
   const relay = (): void => stop(signal.reason);
   signal.throwIfAborted();
   signal.addEventListener('abort', relay);
-  const timer = setTimeout(() => stop(new TerminalAssistantTimeoutError()), TERMINAL_POLICY.timeouts.assistantAgentMs);
+  const timer = setTimeout(() => stop(new TerminalAssistantTimeoutError()), timeoutMs);
   try {
     return await Promise.race([stopped.promise, Promise.try(run, child.signal)]);
   } finally {

@@ -110,3 +110,15 @@ it('ends a follow-up that the agent never answers', async () => {
   await asking;
   expect(lastText()).toContain('did not answer in time');
 });
+
+it.each(['ask', 'askIntent'] as const)('does not wait for ever for an answer to `%s`', async (question) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { controller, call, lastText } = setUp();
+  call.mockReturnValue(new Promise(() => {}));
+  const asking = question === 'ask' ? controller.ask(failed) : controller.askIntent('list files');
+  await vi.advanceTimersByTimeAsync(TERMINAL_POLICY.timeouts.assistantRouterMs);
+  await asking;
+  expect(lastText()).toContain('did not answer in time');
+  expect(call.mock.calls[0]?.[1]).toMatchObject({ aborted: true });
+});

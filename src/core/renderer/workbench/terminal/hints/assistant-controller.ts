@@ -119,7 +119,7 @@ export class TerminalAssistantController {
     const request = this.#beginRequest(selection, 'explain');
     const { failure, redactions } = this.#failureOf(block, this.#ports.settings().terminalAiSendsOutput);
     this.#say(t('terminal.hintAsking'), { pending: true });
-    const outcome = await this.#complete(request, (signal) => selection.assistant.explainFailure?.(failure, signal));
+    const outcome = await this.#answerTo(request, (signal) => selection.assistant.explainFailure?.(failure, signal));
     if (!outcome) return;
     this.#say(withRedactions(outcome, redactions), { proposal: outcome.proposal, ...this.#retryActions(block) });
   }
@@ -140,7 +140,7 @@ export class TerminalAssistantController {
       ? { text, cwd: cwd(), shell: shell(), platform: platform() }
       : { text, cwd: '', shell: '', platform: '' };
     this.#say(t('terminal.hintAsking'), { pending: true });
-    const outcome = await this.#complete(request, (signal) => selection.assistant.commandFromText?.(intent, signal));
+    const outcome = await this.#answerTo(request, (signal) => selection.assistant.commandFromText?.(intent, signal));
     if (outcome) this.#say(withRedactions(outcome, redacted.count), { proposal: outcome.proposal });
   }
 
@@ -246,6 +246,14 @@ export class TerminalAssistantController {
     this.cancel();
     this.#request = { pluginId, providerGeneration, purpose, controller: new AbortController() };
     return this.#request;
+  }
+
+  /** For a question that a person waits for; an agent's run takes longer. */
+  #answerTo(request: Request, ask: (signal: AbortSignal) => unknown): Promise<Outcome | undefined> {
+    const { assistantRouterMs } = TERMINAL_POLICY.timeouts;
+    return this.#complete(request, (signal) =>
+      runAgentBounded(signal, async (bounded) => await ask(bounded), assistantRouterMs),
+    );
   }
 
   /** Nothing for a request that was cancelled or superseded meanwhile. */

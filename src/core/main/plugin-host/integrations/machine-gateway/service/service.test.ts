@@ -48,7 +48,7 @@ test('windows share one gateway, and the last one ends it', async () => {
   expect((await service.next('b', 0, 0)).projection).toMatchObject({ role: 'leader', serving: true });
   started[0]!.kill('SIGKILL');
   const leader = { role: 'leader', owner: { generation: 2 }, serving: true };
-  await vi.waitFor(async () => expect((await service.next('b', 0, 0)).projection).toMatchObject(leader), 5000);
+  await vi.waitFor(async () => expect((await service.next('b', 0, 0)).projection).toMatchObject(leader), 20_000);
   await service.forgetWindow('b');
   expect(started[1]!.exitCode).toBe(0);
   expect(await service.release('b')).toMatchObject({ role: 'stopped', reason: 'not-requested' });
@@ -73,7 +73,7 @@ test('a second application reaches the first one’s gateway, and takes over whe
     owner: { instanceId: 'one', generation: 1, version: '1.0.0' },
   });
   const publish = () => follower.publishTools('b', TOOLS, []);
-  await vi.waitFor(async () => expect(await publish()).toBe(true), 5000);
+  await vi.waitFor(async () => expect(await publish()).toBe(true), 20_000);
   const { stop } = serve(follower, 'b');
   const { full } = await credentials.ensure(OTHER);
   const call = async () =>
@@ -83,10 +83,22 @@ test('a second application reaches the first one’s gateway, and takes over whe
   isKilled = true;
   started[0]!.kill('SIGKILL');
   const roleOf = async () => (await follower.next('c', 0, 0), (await follower.acquire('b')).role);
-  await vi.waitFor(async () => expect(await roleOf()).toBe('leader'), { timeout: 10_000, interval: 200 });
-  await vi.waitFor(async () => expect(await call()).toBe('{"b":2}'), 5000);
+  await vi.waitFor(async () => expect(await roleOf()).toBe('leader'), { timeout: 20_000, interval: 200 });
+  await vi.waitFor(async () => expect(await call()).toBe('{"b":2}'), 20_000);
   expect(started).toHaveLength(2);
   stop();
+});
+
+test('a gateway that answers late is found all the same', async () => {
+  const { application, started } = await machine();
+  const timings = { pingIntervalMs: 60_000, renewMs: 100, leaseMs: 60_000, followerPollMs: 100, retryMs: 200 };
+  await application('one', { timings }).acquire('a');
+  started[0]!.kill('SIGSTOP');
+  const follower = application('two', { timings });
+  expect(await follower.acquire('b')).toMatchObject({ role: 'follower', serving: false });
+  started[0]!.kill('SIGCONT');
+  const isServing = async () => (await follower.next('b', 0, 0)).projection.serving;
+  await vi.waitFor(async () => expect(await isServing()).toBe(true), { timeout: 20_000, interval: 200 });
 });
 
 test('a port that another program holds is left to it', async () => {

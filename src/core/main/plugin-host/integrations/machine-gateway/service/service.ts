@@ -356,7 +356,10 @@ export class MachineGatewayService {
     for (const consumer of this.#windows.active()) {
       if (consumer.lease || !RETRIED.includes(consumer.role)) continue;
       const wasFollower = consumer.role === 'follower';
+      // It may have set the very timer that brought this here, and sets no other.
+      const isUnderWay = this.#attempts.has(consumer);
       await this.#attempt(consumer);
+      if (isUnderWay && !consumer.lease) this.#schedule(this.#timings.retryMs);
       if (wasFollower && consumer.lease) this.#republish();
     }
   }
