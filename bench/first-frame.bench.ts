@@ -22,7 +22,7 @@ const bench: Bench = async (compare) => {
       name: 'start to the first themed frame',
       run: () => inFolder(startVorn),
       peer: { name: 'a bare Chromium application window', run: () => inFolder(startBareBrowser) },
-      atMost: { ratio: 2.5 },
+      atMost: { ratio: 1.7 },
     });
     await compare({
       name: 'that start with 20 small plugins installed',

@@ -8,7 +8,7 @@ import type { Bench, Contest } from './support/harness.ts';
 import { programLines } from './support/texts.ts';
 import { startWindow } from './support/window.ts';
 
-export const MOST_MB = 600;
+const MOST_MB = 420;
 const MOST_PERCENT = 1;
 export const TEXT_CURSOR = 'data:text/html,<title>Text</title><textarea autofocus>';
 /** As long as a beat of what looks for signs of life, so that each round sees one. */

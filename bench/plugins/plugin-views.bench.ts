@@ -6,10 +6,11 @@ import { buildWithPackages } from '#test/driver/plugin-packages.ts';
 import { bundleSamplePlugin } from '#test/plugins/bundle.ts';
 import type { Bench } from '../support/harness.ts';
 import { startDisplay } from '#shell/testing/display.ts';
-import { atRest, memoryOf, MOST_MB, REST_MS, TEXT_CURSOR } from '../idle.bench.ts';
+import { atRest, memoryOf, REST_MS, TEXT_CURSOR } from '../idle.bench.ts';
 import { openBareWindow } from '../support/bare-window.ts';
 import { startWindow } from '../support/window.ts';
 
+const MOST_MB = 600;
 const PAINTED = `new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)))`;
 /** From the first change of the page, so without the plugin's own work. */
 const PLUGIN_ROWS = `new Promise((answer) => {

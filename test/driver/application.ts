@@ -251,7 +251,8 @@ export class Application implements AsyncDisposable {
   }
 }
 
-let isBuilt = false;
+/** "npm test" has just built it. */
+let isBuilt = process.env['VORN_TEST_SUMMARY'] !== undefined;
 
 /** Starts the application as it is in the sources now. */
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {

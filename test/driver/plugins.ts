@@ -2,8 +2,8 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
-import { expect } from 'vitest';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { program } from '../program.ts';
 import type { Application } from './application.ts';
@@ -44,7 +44,10 @@ export async function openPanel(icon: Locator, part: Locator): Promise<void> {
     if (!isOpen) await icon.click(PATIENT);
     return false;
   };
-  await expect.poll(isShown, PATIENT).toBe(true);
+  // Benches call this as well, and have no test that could poll.
+  for (const end = performance.now() + PATIENT.timeout; !(await isShown()); await delay(PATIENT.interval)) {
+    if (performance.now() > end) throw new Error('The panel never showed what was asked for');
+  }
 }
 
 /** Answers the panel of the sample "vault", once it shows the text. */

@@ -202,12 +202,8 @@ export class GatewayRelays {
   }
 
   #event(session: RelaySession, block: string): void {
+    // The stream has just checked the package.
     if (session.closed) return;
-    try {
-      session.target.binding.assertCurrent();
-    } catch {
-      return this.close(session);
-    }
     const event = classifyRelayEvent(block, this.#ports.classification(session.target));
     if (event?.event === 'cancel') this.#cancel(session, event.id);
     else if (event && !session.calls.has(event.id)) this.#call(session, event);
