@@ -70,7 +70,8 @@ async function startTyping(window: BenchWindow, lines: number): Promise<void> {
 
 async function compareKeys(compare: Compare, window: BenchWindow, name: string, lines: number): Promise<void> {
   const { script } = await bundle('bare-editor');
-  await window.evaluate(`{${script}} void 0`);
+  // Once in each window: it knows the component that the next one replaces.
+  await window.evaluate(`if (!('makeBareEditor' in window)) {${script}} void 0`);
   await window.evaluate(`makeBareEditor(${lines})`);
   await window.evaluate(`hideBareEditor()`);
   await window.focusEditor();

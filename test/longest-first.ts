@@ -35,7 +35,6 @@ const LONGEST = [
   'test/e2e/plugins/packages/changes.e2e.test.ts',
   'test/e2e/workdays.e2e.test.ts',
   'test/e2e/plugins/packages/kills.e2e.test.ts',
-  'test/e2e/plugins/packages/containers.e2e.test.ts',
   'test/e2e/plugins/views/tabs.e2e.test.ts',
   'test/plugins/agent-reviews.agents.e2e.test.ts',
   'test/e2e/plugins/tool-configuration.e2e.test.ts',

@@ -82,7 +82,7 @@ async function paint(page: Page, theme: string): Promise<void> {
     const readGround = `getComputedStyle(document.documentElement).getPropertyValue('--bg')`;
     const before = await page.evaluate(readGround);
     writeFileSync(file, changed);
-    await page.waitForFunction(`${readGround} !== ${JSON.stringify(before)}`);
+    while ((await page.evaluate(readGround)) === before) await pause(50);
   }
   await pause(SETTLE_MS);
 }

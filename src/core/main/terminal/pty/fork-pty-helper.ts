@@ -6,6 +6,9 @@ import { serializeProcessLaunch } from '../../platform/process/launch.ts';
 import type { PtyHelperLaunch } from './helper-protocol.ts';
 import type { IsolatedPtyProgram, PtyHelperProcess } from './isolated-native-pty.ts';
 
+/** Tells a list of processes what this one is. */
+const SERVICE_NAME = 'vorn-terminal-pty';
+
 /** Starts the helper script in a process that knows nothing of this one's environment. */
 export function forkPtyHelper(script: URL): PtyHelperProcess {
   const env = Object.fromEntries(
@@ -14,7 +17,11 @@ export function forkPtyHelper(script: URL): PtyHelperProcess {
       return value === undefined ? [] : [[name, value]];
     }),
   );
-  return fork(fileURLToPath(script), [], { env, execArgv: [], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
+  return fork(fileURLToPath(script), [SERVICE_NAME], {
+    env,
+    execArgv: [],
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  });
 }
 
 /** A program as the helper starts it. */

@@ -323,8 +323,7 @@ export class EditorTabService {
     return { encoding: tab.encoding ?? 'utf8', eol: tab.eol ?? this.#ports.settings().defaultEol };
   }
 
-  /** Numbers are never used twice, except by the document that had one in an earlier session. */
-  /** Keeps the number of a restored document, unless one that came from another window has it. */
+  /** Numbers are never used twice. A restored document keeps its own, unless one from another window has it. */
   #untitledTab(wanted?: number): Tab {
     const isTaken = this.#ports.groups
       .allTabs()

@@ -1,6 +1,6 @@
 import type { DebugRecording } from '#contracts/shared/debug/recording.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { type IdeAssistantComposition } from '../../../application/assistants/composition.ts';
+import type { IdeAssistantComposition } from '../../../application/assistants/composition.ts';
 import type { IdeAssistants } from '../../../model/assistants/contract.ts';
 import type { CoreIdeActionTasks } from '../../../plugin-host/agents/ide-actions/core-tasks.ts';
 import { createDebugAssistantView, type DebugTeamMemory } from '../../../ui/assistants/debug/debug-assistant-view.ts';

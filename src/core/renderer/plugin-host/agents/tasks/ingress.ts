@@ -26,8 +26,8 @@ import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import type { AgentAdmissionDecision } from '../requirements/contract.ts';
 import type { AgentTaskAttemptAdmission, AgentTaskMeterAnswer } from './attempts.ts';
 import { refuseTaskIngress, type AgentTaskConsumer, type AgentTaskRecord, type AgentTaskSummary } from './contract.ts';
-import { type AgentTaskOperation } from './ingress-rows.ts';
 import { AgentTaskFilingDesk } from './filing-desk.ts';
+import type { AgentTaskOperation } from './ingress-rows.ts';
 
 type AgentTaskCommandRequest = Tested<typeof isAgentTaskCommandRequest>;
 

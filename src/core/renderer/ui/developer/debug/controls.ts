@@ -184,7 +184,7 @@ export function listOfRows(selector: string, className?: string): HTMLElement {
 
 export function moveAmongRows(event: KeyboardEvent, list: HTMLElement, selector: string): void {
   const target = event.target as HTMLElement;
-  if (target.matches('input:not([type=checkbox])') || event.ctrlKey || event.metaKey || event.altKey) return;
+  if (target.matches('input:not([type=checkbox]), select') || event.ctrlKey || event.metaKey || event.altKey) return;
   const rows = [...list.querySelectorAll<HTMLElement>(selector)].filter((row) => !row.closest('[hidden]'));
   const index = rows.findIndex((row) => row.contains(target));
   const places: Record<string, number> = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: rows.length - 1 };

@@ -10,6 +10,7 @@ import type { DebugPanelAdditions } from './contract.ts';
 import { DebugConsoleView } from './debug-console.ts';
 import { DebugPanelView } from './debug-panel.ts';
 import { instructionListing, memoryListing } from './feature-sections.ts';
+import { VARIABLE_PAGE_ROWS } from './limits.ts';
 import { debugValueAnomaly } from './session-status.ts';
 
 setLanguage('en');
@@ -116,6 +117,33 @@ describe('the panel', () => {
     const last = all('.debug-breakpoint').at(-1);
     expect(document.activeElement).toBe(last?.querySelectorAll('button')[1]);
     expect(stops('.debug-breakpoints-section').every((each) => last?.contains(each))).toBe(true);
+  });
+
+  test('the variables stay within reach of Tab when more of them are shown', async () => {
+    const { all, texts, start, stop, world } = openPanel();
+    const count = VARIABLE_PAGE_ROWS + 1;
+    // The last one on the first page has a body of its own.
+    world.variables = { 1: Array.from({ length: count }, (_, index) => variable(`v${index}`, '1', index && 7)) };
+    await start();
+    await stop();
+    await expect.poll(() => texts('.debug-more')).toHaveLength(1);
+    all('.debug-more')[0]?.focus();
+    await userEvent.keyboard('{Enter}');
+    await expect.poll(() => all('.debug-variable')).toHaveLength(count);
+    expect(document.activeElement).toBe(all('.debug-variable')[VARIABLE_PAGE_ROWS - 1]);
+  });
+
+  test('the arrows choose a thread while the keyboard is in that choice', async () => {
+    const { all, host, start, stop } = openPanel();
+    host.debugThreads.mockResolvedValue([
+      { id: 0, name: 'main' },
+      { id: 1, name: 'worker' },
+    ]);
+    await start();
+    await stop();
+    await expect.poll(() => all('.debug-threads')).toHaveLength(1);
+    const arrow = new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true, cancelable: true });
+    expect(all('.debug-threads')[0]?.dispatchEvent(arrow)).toBe(true);
   });
 
   test('loaded sources open as files or as text, and stay over a paint', async () => {

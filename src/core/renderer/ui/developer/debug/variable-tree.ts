@@ -130,7 +130,8 @@ export class VariableTree {
       t('debug.showMore', { count: rest.length }),
     );
     more.addEventListener('click', () => {
-      (more.previousElementSibling as HTMLElement | null)?.focus();
+      // The element before it may be the body of a closed variable, which can't have the keyboard.
+      [...body.querySelectorAll<HTMLElement>(':scope > .debug-variable')].at(-1)?.focus();
       more.remove();
       void this.#appendPage(body, rest, level);
     });

@@ -23,8 +23,8 @@ export function errorFromFailure({ error, code }: LspFailure): Error {
 const revisions = new WeakMap<LspDocument, Text>();
 
 /**
- * An editor's document of this moment, or of an earlier one. Its text is made by whoever first reads it, and copying the record does: a long
- * one would hold the page at every pause in typing.
+ * An editor's document of this moment, or of an earlier one. Its text is made by whoever first reads it, and copying the
+ * record does: a long one would hold the page at every pause in typing.
  */
 export function editorDocument(
   editor: Pick<EditorHandle, 'view' | 'getDoc'>,

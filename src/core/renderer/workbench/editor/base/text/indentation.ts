@@ -17,9 +17,8 @@ export function indentInEffect({ tabSize }: EditorSettings, detected: DetectedIn
 }
 
 /**
- * Reads how a text indents, from the steps between its lines. The continued lines of a block comment
- * (" * …") stand one column in and tell nothing. Null when the
- * text doesn't say.
+ * Reads how a text indents, from the steps between its lines. The continued lines of a block comment (" * …") stand one
+ * column in and tell nothing. Null when the text doesn't say.
  */
 export function detectIndent(text: Text): DetectedIndent | null {
   const steps = new Map<number, number>();
