@@ -12,8 +12,7 @@ import { createTerminalRemoteTextReader } from '../terminal/locations/remote-tex
 import { TerminalLocations } from '../terminal/locations/terminal-locations.ts';
 import { PtyBackendLifetime } from '../terminal/pty/backend-lifetime.ts';
 import { createPty, type PtyStartPorts } from '../terminal/pty/create-pty.ts';
-import { forkPtyHelper, ptyHelperLaunch } from '../terminal/pty/fork-pty-helper.ts';
-import { IsolatedNativePty } from '../terminal/pty/isolated-native-pty.ts';
+import { startIsolatedPty } from '../terminal/pty/fork-pty-helper.ts';
 import { PtyManager } from '../terminal/pty/pty-manager.ts';
 import type { DeveloperWorkflowFeature } from './developer/compose-developer-workflow.ts';
 import type { HostFeature, HostServices } from './feature.ts';
@@ -43,11 +42,7 @@ export function composeTerminals(
     applicationVersion: host.shell.info.version,
     loginShellEnvironmentAdditions,
     pathWithUserToolDirectories,
-    startIsolated: (program) =>
-      new IsolatedNativePty(ptyHelperLaunch(program), {
-        fork: () => forkPtyHelper(host.worker('pty-helper')),
-        startBy: program.startBy,
-      }),
+    startIsolated: (program) => startIsolatedPty(host.worker('pty-helper'), program),
   };
   const lifetime = new PtyBackendLifetime(async (launch, control) => {
     // The person's shells read their start-up files themselves; other programs need what those say.

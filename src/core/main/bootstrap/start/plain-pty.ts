@@ -1,8 +1,7 @@
 import type { ExecutionOptions } from '../../platform/process/execution.ts';
 import type { PtyBackend, PtyLaunch } from '../../terminal/pty/contract.ts';
 import { createPty, type PtyStartPorts } from '../../terminal/pty/create-pty.ts';
-import { forkPtyHelper, ptyHelperLaunch } from '../../terminal/pty/fork-pty-helper.ts';
-import { IsolatedNativePty } from '../../terminal/pty/isolated-native-pty.ts';
+import { startIsolatedPty } from '../../terminal/pty/fork-pty-helper.ts';
 import type { HostServices } from '../feature.ts';
 
 /** A program in a pseudo-terminal that no window shows. Of the person's variables it gets only those given. */
@@ -16,11 +15,7 @@ export async function startPlainPty(
     applicationVersion: host.shell.info.version,
     loginShellEnvironmentAdditions: () => ({}),
     pathWithUserToolDirectories: (path = '') => path,
-    startIsolated: (program) =>
-      new IsolatedNativePty(ptyHelperLaunch(program), {
-        fork: () => forkPtyHelper(host.worker('pty-helper')),
-        startBy: program.startBy,
-      }),
+    startIsolated: (program) => startIsolatedPty(host.worker('pty-helper'), program),
   };
   const made: PtyBackend[] = [];
   try {

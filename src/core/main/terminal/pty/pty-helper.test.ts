@@ -97,6 +97,13 @@ it('complains of a program that neither starts nor ends in time', async () => {
   await stopping.clock.advance(2000);
   expect(stopping.did).toEqual(['kill']);
   expect(stopping.told.at(-1)).toBe('failure pty_helper_stop_unconfirmed');
+
+  const stoppedEarly = setUp({ pid: 0 });
+  stoppedEarly.helper.receive({ type: 'start', launch });
+  stoppedEarly.helper.receive({ type: 'stop' });
+  stoppedEarly.terminal.pid = 7;
+  await stoppedEarly.clock.advance(2000);
+  expect(stoppedEarly.told.slice(1)).toEqual(['ready 7', 'failure pty_helper_stop_unconfirmed']);
 });
 
 it('holds back a program that the host does not keep up with, and gives up one that goes on', () => {

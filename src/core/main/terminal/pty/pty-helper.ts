@@ -45,6 +45,7 @@ export class PtyHelper {
   #sequence = 0;
   #ahead = 0;
   #running = false;
+  #stopping = false;
   #ended = false;
   #failed = false;
   #cancelProbe = (): void => {};
@@ -93,7 +94,8 @@ export class PtyHelper {
       return;
     }
     this.#running = true;
-    this.#cancelDeadline();
+    // A program that was stopped before it ran must still end in time.
+    if (!this.#stopping) this.#cancelDeadline();
     this.#ports.reply({ type: 'ready', pid: terminal.pid });
   }
 
@@ -128,6 +130,7 @@ export class PtyHelper {
 
   #stop(): void {
     if (!this.#terminal) return this.#endWithoutChild('cancelled-before-start');
+    this.#stopping = true;
     this.#failAfter(PTY_FORCE_KILL_AFTER_MS, 'pty_helper_stop_unconfirmed');
     this.#terminal.kill();
   }
