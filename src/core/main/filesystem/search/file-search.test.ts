@@ -1,8 +1,8 @@
 import { chmod, mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
-import { t } from '#contracts/shared/i18n/translation.ts';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { initI18n, setLanguage, t } from '#contracts/shared/i18n/translation.ts';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
 import { FileSearch } from './file-search.ts';
 import { createLatestWorkspaceSearch } from './latest-search.ts';
@@ -167,7 +167,9 @@ describe('replacing', () => {
     expect(await readFile(join(root, 'b.txt'), 'utf8')).toBe('$1');
   });
 
-  test('a file that is not UTF-8 or write-protected is left as it is and told', async () => {
+  test('a file that is not UTF-8 or write-protected is left as it is and told in the language of the host', async () => {
+    setLanguage('en');
+    onTestFinished(() => initI18n(undefined));
     const bytes = Buffer.from([0x6f, 0x6e, 0x65, 0x20, 0xcf, 0xf0]);
     await write({ 'ansi.txt': bytes, 'fixed.txt': 'one', 'plain.txt': 'one' });
     await chmod(join(root, 'fixed.txt'), 0o444);

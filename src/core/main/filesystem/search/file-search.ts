@@ -1,4 +1,5 @@
 import type { ReplaceAnswer, ReplaceOptions, SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
+import { currentLanguage } from '#contracts/shared/i18n/translation.ts';
 import { MAX_LISTED_FILES, SEARCH_DEADLINE_MS } from './limits.ts';
 import { SEARCH_CANCELLED, SEARCH_TIMED_OUT, SearchThreads } from './search-threads.ts';
 import { TaskControl } from './task-control.ts';
@@ -49,13 +50,21 @@ export class FileSearch {
     { deadlineMs = SEARCH_DEADLINE_MS, policy }: Omit<SearchControl, 'signal'> = {},
   ): Promise<ReplaceAnswer> {
     const { memory } = new TaskControl();
-    let done: ReplaceAnswer = { changedFiles: 0, replacements: 0, failures: [] };
+    const failures: ReplaceAnswer['failures'][number][] = [];
+    const done = { changedFiles: 0, replacements: 0, failures };
+    const progress = (file: ReplaceAnswer): void => {
+      done.changedFiles += file.changedFiles;
+      done.replacements += file.replacements;
+      failures.push(...file.failures);
+    };
     try {
-      const task = { kind: 'replace', root, query, replacement, opts, policy, control: memory } as const;
-      return await this.#threads.runInWorker(task, { deadlineMs, progress: (progress) => (done = progress) });
+      const request = { root, query, replacement, opts, policy, language: currentLanguage() };
+      const task = { kind: 'replace', ...request, control: memory } as const;
+      await this.#threads.runInWorker(task, { deadlineMs, progress });
     } catch (error) {
-      return { ...done, failures: [...done.failures, { path: root, error: describeFailure(error, deadlineMs) }] };
+      failures.push({ path: root, error: describeFailure(error, deadlineMs) });
     }
+    return done;
   }
 
   /** The paths of a folder's files, the last changed first. Fails when it is cancelled or too slow. */

@@ -1,4 +1,5 @@
 import type { ReplaceAnswer, ReplaceOptions, SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
+import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import type { ScanResult } from './scan.ts';
 import type { DirectoryFiles } from './walk.ts';
 import type { WalkPolicy } from './walk-exclusions.ts';
@@ -18,6 +19,8 @@ export type SearchTask =
       readonly query: string;
       readonly replacement: string;
       readonly opts: ReplaceOptions;
+      /** Of the reasons why a file stays as it is. */
+      readonly language: LanguageCode;
     })
   | (TaskBasis & { readonly kind: 'list' | 'list-sources'; readonly limit: number });
 
@@ -26,12 +29,13 @@ export type ListTask = Exclude<SearchTask, { readonly kind: 'search' | 'replace'
 
 export interface TaskResults {
   readonly search: SearchAnswer;
-  readonly replace: ReplaceAnswer;
+  /** It has reported all that it did. */
+  readonly replace: null;
   readonly list: readonly string[];
   readonly 'list-sources': readonly string[];
 }
 
-/** A replacement reports each file as it goes; every task ends with one answer or failure. */
+/** A replacement reports what became of each file as it goes; every task ends with one answer or failure. */
 export type SearchReport =
   | { readonly kind: 'progress'; readonly answer: ReplaceAnswer }
   | { readonly kind: 'answer'; readonly result: TaskResults[SearchTask['kind']] }

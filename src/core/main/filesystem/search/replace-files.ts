@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import type { ReplaceAnswer } from '#contracts/shared/channels/search.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { replaceTextBounded } from '#core/shared/files/text-replacement.ts';
 import { literalMatcher } from '#core/shared/files/text-search.ts';
 import { isInsideFsPath, normalizeFsPath } from '../../platform/paths/comparable-path.ts';
@@ -19,16 +20,15 @@ import { type DirectoryFiles, walkCandidatePaths, type WalkOptions } from './wal
 import { compileWalkExclusions } from './walk-exclusions.ts';
 
 /**
- * Replaces text in the files below a root and reports the state after each of them. A file that
+ * Replaces text in the files below a root and reports what became of each that matches. A file that
  * changed since it was read, or that isn't UTF-8 throughout, is left as it is and told as a failure.
  */
-export async function replaceInFiles(
-  task: TaskOf<'replace'>,
-  report: (progress: ReplaceAnswer) => void,
-): Promise<ReplaceAnswer> {
+export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: ReplaceAnswer) => void): Promise<null> {
   const { root, query, opts, policy } = task;
-  let answer: ReplaceAnswer = { changedFiles: 0, replacements: 0, failures: [] };
-  if (query === '') return answer;
+  if (query === '') return null;
+  setLanguage(task.language);
+  const fail = (path: string, error: unknown): void =>
+    report({ changedFiles: 0, replacements: 0, failures: [{ path, error: messageOf(error) }] });
   let matcher: RegExp;
   let options: WalkOptions;
   try {
@@ -38,7 +38,8 @@ export async function replaceInFiles(
       exclusions: compileWalkExclusions(root, policy),
     };
   } catch (error) {
-    return { ...answer, failures: [{ path: root, error: messageOf(error) }] };
+    fail(root, error);
+    return null;
   }
 
   const control = new TaskControl(task.control);
@@ -46,23 +47,19 @@ export async function replaceInFiles(
   const reader = new TextFileReader();
   for (const directory of onlyPaths(walkCandidatePaths(root, options, { stopped: false }), opts.onlyPaths)) {
     for (const file of reader.read(directory)) {
+      if (control.isStopped) return null;
       try {
         const replaced = replaceTextBounded(file.text, matcher, task.replacement, opts.regex ?? false);
         if (replaced.text === file.text) continue;
-        if (!control.beginWrite()) return answer;
+        if (!control.beginWrite()) return null;
         await rewrite(file, replaced.text, authorize).finally(() => control.endWrite());
-        answer = {
-          ...answer,
-          changedFiles: answer.changedFiles + 1,
-          replacements: answer.replacements + replaced.replacements,
-        };
+        report({ changedFiles: 1, replacements: replaced.replacements, failures: [] });
       } catch (error) {
-        answer = { ...answer, failures: [...answer.failures, { path: file.path, error: messageOf(error) }] };
+        fail(file.path, error);
       }
-      report(answer);
     }
   }
-  return answer;
+  return null;
 }
 
 async function rewrite({ path, text, bytes }: TextFile, replaced: string, authorize: Authorize): Promise<void> {

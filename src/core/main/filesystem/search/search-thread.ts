@@ -1,9 +1,10 @@
 import { Worker } from 'node:worker_threads';
+import type { ReplaceAnswer } from '#contracts/shared/channels/search.ts';
 import type { SearchReport, SearchTask, TaskResults } from './messages.ts';
 
 interface Run {
   readonly end: PromiseWithResolvers<TaskResults[SearchTask['kind']]>;
-  readonly progress: ((answer: TaskResults['replace']) => void) | undefined;
+  readonly progress: ((file: ReplaceAnswer) => void) | undefined;
 }
 
 /** The host's side of one search thread, which works on one task at a time. */
@@ -22,7 +23,7 @@ export class SearchThread {
   /** Gives the thread its next task. Settles when the thread is done with it, or gone. */
   async run<Task extends SearchTask>(
     task: Task,
-    progress?: (answer: TaskResults['replace']) => void,
+    progress?: (file: ReplaceAnswer) => void,
   ): Promise<TaskResults[Task['kind']]> {
     if (this.#failure) throw this.#failure;
     const end = Promise.withResolvers<TaskResults[SearchTask['kind']]>();

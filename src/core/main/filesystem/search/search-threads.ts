@@ -1,3 +1,4 @@
+import type { ReplaceAnswer } from '#contracts/shared/channels/search.ts';
 import { IDLE_THREAD_MS, LAST_WRITE_MS, MAX_IDLE_THREADS, STOP_MS } from './limits.ts';
 import type { SearchTask, TaskResults } from './messages.ts';
 import { SearchThread } from './search-thread.ts';
@@ -9,8 +10,8 @@ export const SEARCH_TIMED_OUT = 'SEARCH_TIMED_OUT';
 export interface RunOptions {
   readonly deadlineMs: number;
   readonly signal?: AbortSignal | undefined;
-  /** Takes the state after each file of a replacement. */
-  readonly progress?: (answer: TaskResults['replace']) => void;
+  /** Takes what became of each file of a replacement. */
+  readonly progress?: (file: ReplaceAnswer) => void;
 }
 
 /**

@@ -128,8 +128,9 @@ export class MachineGatewayJournal implements ApplicationListenerJournal {
     this.#changeOwn(key, incarnation, (record) => ({ ...record, renewedAt: this.#now() }));
   }
 
+  /** Also a renewal: until now the start may have taken all of the lease. */
   publishPeer(key: string, incarnation: number, peer: string): void {
-    this.#changeOwn(key, incarnation, (record) => ({ ...record, peer }));
+    this.#changeOwn(key, incarnation, (record) => ({ ...record, peer, renewedAt: this.#now() }));
   }
 
   /** The other application that runs the gateway. */
