@@ -5,7 +5,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { CodeFact, IntelligenceRange } from '#contracts/shared/intelligence/code-facts.ts';
 import type { FileChurn } from '#contracts/shared/intelligence/history.ts';
 import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic-index.ts';
-import { formatNumber } from '../../ui/views/format.ts';
+import { formatNumber, formatTenths } from '../../ui/views/format.ts';
 import type { CoveredLine } from '../../workbench/editor/insights/coverage-index.ts';
 import type { HotLine } from '../../workbench/editor/insights/profile-gutter.ts';
 
@@ -171,5 +171,5 @@ function lensTitles(facts: readonly CodeFact[], { start, end }: IntelligenceRang
 }
 
 function shown(percent: number): string {
-  return formatNumber(percent < 10 ? Math.round(percent * 10) / 10 : Math.round(percent));
+  return percent < 10 ? formatTenths(percent) : formatNumber(Math.round(percent));
 }

@@ -7,5 +7,5 @@ export const RESIZE_KEY_STEP_PX = 24;
 /** Narrower panels cut every name. */
 export const MIN_SIDEBAR_PX = 180;
 export const MIN_RIGHTPANEL_PX = 180;
-/** Each starts a plugin that nobody has asked for yet. */
-export const PANEL_PREWARM_LIMITS = Object.freeze({ panels: 3 });
+/** Each starts a plugin that nobody has asked for yet. On a machine that is never idle they wait no longer than this. */
+export const PANEL_PREWARM_LIMITS = Object.freeze({ panels: 3, idleWaitMs: 5000 });

@@ -28,7 +28,7 @@ export class PanelPrewarm {
     if (this.#cancelWait || !this.#next()) return;
     const frame = requestAnimationFrame(() => {
       const timer = setTimeout(() => {
-        const idle = requestIdleCallback(() => void this.#prepare());
+        const idle = requestIdleCallback(() => void this.#prepare(), { timeout: PANEL_PREWARM_LIMITS.idleWaitMs });
         this.#cancelWait = () => cancelIdleCallback(idle);
       });
       this.#cancelWait = () => clearTimeout(timer);

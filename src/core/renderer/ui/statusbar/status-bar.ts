@@ -36,6 +36,7 @@ export interface StatusBarSection {
 interface Drawn {
   readonly el: HTMLElement;
   item: StatusItem;
+  look: string;
 }
 
 /** The status bar. Each of its five slots has one owner, which gives all items of the slot at once. */
@@ -61,28 +62,29 @@ export class StatusBar {
 function drawItem(item: StatusItem, before: Drawn | undefined): Drawn {
   const isButton = item.run !== undefined;
   const kept = before && isButton === (before.item.run !== undefined) ? before : undefined;
-  const drawn: Drawn = kept ?? { el: element(isButton ? 'button' : 'span'), item };
+  const drawn: Drawn = kept ?? { el: element(isButton ? 'button' : 'span'), item, look: '' };
   const { el } = drawn;
+  // What an item does is left out: JSON has no functions.
+  const look = JSON.stringify(item);
   if (!kept && isButton) {
     el.setAttribute('type', 'button');
     el.addEventListener('click', () => drawn.item.run?.());
   }
-  if (!kept || !looksAlike(item, kept.item)) {
+  if (look !== drawn.look) {
     const texts = typeof item.text === 'string' ? [{ text: item.text }] : (item.text ?? []);
     el.className = item.isAccented ? 'status-item accent' : 'status-item';
-    el.replaceChildren(...(item.icon ? [icon(item.icon)] : []), ...texts.map(drawText));
-    el.title = item.title ?? '';
+    const only = el.childNodes.length === 1 ? el.firstChild : null;
+    // The place of the cursor changes with every key press.
+    if (typeof item.text === 'string' && !item.icon && only instanceof Text) only.data = item.text;
+    else el.replaceChildren(...(item.icon ? [icon(item.icon)] : []), ...texts.map(drawText));
+    if (el.title !== (item.title ?? '')) el.title = item.title ?? '';
     if (item.title && texts.length === 0) el.setAttribute('aria-label', item.title);
   }
   drawn.item = item;
+  drawn.look = look;
   return drawn;
 }
 
 function drawText({ text, severity }: StatusText): Node {
   return severity ? element('span', { class: `problems-severity-${severity}` }, text) : document.createTextNode(text);
-}
-
-/** What an item does is left out: JSON has no functions. */
-function looksAlike(one: StatusItem, other: StatusItem): boolean {
-  return JSON.stringify(one) === JSON.stringify(other);
 }

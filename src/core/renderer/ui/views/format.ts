@@ -18,6 +18,9 @@ function perLocale<Formatter>(make: (locale: string) => Formatter): () => Format
 const moments = perLocale((locale) => new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }));
 const times = perLocale((locale) => new Intl.DateTimeFormat(locale, { timeStyle: 'medium' }));
 const numbers = perLocale((locale) => new Intl.NumberFormat(locale, { maximumFractionDigits: 2 }));
+const tenths = perLocale(
+  (locale) => new Intl.NumberFormat(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 }),
+);
 const milliseconds = perLocale(
   (locale) => new Intl.NumberFormat(locale, { style: 'unit', unit: 'millisecond', maximumFractionDigits: 2 }),
 );
@@ -40,6 +43,11 @@ export function formatTimeOfDay(time: number): string {
 
 export function formatNumber(value: number): string {
   return numbers().format(value);
+}
+
+/** With one decimal, also where it is a zero. */
+export function formatTenths(value: number): string {
+  return tenths().format(value);
 }
 
 /** A measured amount. Units other than "ms" stand as they are given. */

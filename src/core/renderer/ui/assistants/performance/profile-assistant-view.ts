@@ -4,7 +4,7 @@ import type { HeapProfile } from '#core/shared/developer/insights/profile-docume
 import { isAssistantDeclined } from '../../../model/assistants/contract.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
-import { formatNumber } from '../../views/format.ts';
+import { formatTenths } from '../../views/format.ts';
 import { assistantEntry } from '../assistant-entry.ts';
 import type { IdePerformanceAssistant, PerformanceCommand } from './performance-assistant.ts';
 import './profile-assistant.css';
@@ -106,10 +106,10 @@ function benchmarkRows({ benchmark }: IdePerformanceAssistant): HTMLElement[] {
       { role: 'status' },
       t('ideAssist.benchmark', {
         outcome: t(outcome === 'improved' ? 'ideAssist.speedupConfirmed' : 'ideAssist.speedupNotConfirmed'),
-        before: formatNumber(beforeSummary.median),
-        after: formatNumber(afterSummary.median),
-        beforeIqr: formatNumber(beforeSummary.iqr),
-        afterIqr: formatNumber(afterSummary.iqr),
+        before: formatTenths(beforeSummary.median),
+        after: formatTenths(afterSummary.median),
+        beforeIqr: formatTenths(beforeSummary.iqr),
+        afterIqr: formatTenths(afterSummary.iqr),
         p: p.toFixed(3),
       }),
     ),

@@ -5,7 +5,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { TestControllerSnapshot, TestNodeState } from '../../../model/developer/test/contract.ts';
 import { element } from '../../kit/element.ts';
 import { drawIcon, icon } from '../../kit/icon.ts';
-import { formatNumber } from '../../views/format.ts';
+import { formatTenths } from '../../views/format.ts';
 
 const STATE_ICONS: Readonly<Record<TestNodeState, string>> = {
   passed: lucide.CircleCheck,
@@ -35,7 +35,7 @@ export function twistie(isBranch: boolean): HTMLElement {
 export function durationText(durationMs: number | null): string {
   if (durationMs === null) return '';
   if (durationMs < 1000) return t('tests.milliseconds', { value: Math.round(durationMs) });
-  return t('tests.seconds', { value: formatNumber(Math.round(durationMs / 100) / 10) });
+  return t('tests.seconds', { value: formatTenths(durationMs / 1000) });
 }
 
 /** Never the code itself. */

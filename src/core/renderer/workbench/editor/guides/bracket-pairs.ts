@@ -8,7 +8,7 @@ import { scannedPair, treePair } from './enclosing-pair.ts';
 import './guides.css';
 import { GUIDE_CLASS, guideImage, visibleLineSpans } from './indent-guides.ts';
 import { indentColumns } from './indent-levels.ts';
-import { BRACKET_IDLE_TIMEOUT_MS, BRACKET_SLICE_MS, MAX_BRACKET_SCAN_UNITS } from './limits.ts';
+import { BRACKET_IDLE_TIMEOUT_MS, BRACKET_PAUSE_MS, BRACKET_SLICE_MS, MAX_BRACKET_SCAN_UNITS } from './limits.ts';
 
 export interface BracketPairOptions {
   /** Colours brackets by how deep they lie. */
@@ -33,6 +33,24 @@ export function bracketPairs(options: BracketPairOptions): Extension {
   return options.colors || options.guide ? bracketPairPlugin.of(options) : [];
 }
 
+interface Span {
+  readonly from: number;
+  readonly to: number;
+}
+
+const WORD = /^[\p{L}\p{N}_]*$/u;
+const WORD_UNITS = 64;
+
+/** Whether only letters of words came or went, as with nearly every key press. */
+function changesWord({ startState, changes }: ViewUpdate): boolean {
+  let isWord = true;
+  changes.iterChanges((from, to, _newFrom, _newTo, inserted) => {
+    isWord &&= to - from <= WORD_UNITS && inserted.length <= WORD_UNITS;
+    isWord &&= WORD.test(startState.sliceDoc(from, to)) && WORD.test(inserted.toString());
+  });
+  return isWord;
+}
+
 class BracketPairView {
   marks = Decoration.none;
   guides = Decoration.none;
@@ -42,25 +60,45 @@ class BracketPairView {
   #waiting = 0;
   /** The sets are of an earlier text or view. */
   #stale = true;
+  /** Ends when the person has stopped to type a word, whose letters only move the brackets behind them. */
+  #pause = 0;
+  #drawn: Span;
 
   constructor(view: EditorView, options: BracketPairOptions) {
     this.#view = view;
     this.#options = options;
+    this.#drawn = view.viewport;
     this.#build();
   }
 
   update(update: ViewUpdate): void {
-    if (this.#index.invalidate(update) || update.viewportChanged) this.#stale = true;
-    if (update.docChanged) {
-      this.marks = this.marks.map(update.changes);
-      this.guides = this.guides.map(update.changes);
+    const { changes, docChanged, view } = update;
+    const drawn = { from: changes.mapPos(this.#drawn.from, -1), to: changes.mapPos(this.#drawn.to, 1) };
+    const isDrawn = view.viewport.from >= drawn.from && view.viewport.to <= drawn.to;
+    this.#drawn = isDrawn ? drawn : view.viewport;
+    if (this.#index.invalidate(update) || !isDrawn) this.#stale = true;
+    if (docChanged) {
+      this.marks = this.marks.map(changes);
+      this.guides = this.guides.map(changes);
     }
-    if (this.#stale) this.#build();
-    else if (update.selectionSet && this.#options.guide) this.guides = this.#pairGuide();
+    if (!this.#stale) {
+      if (update.selectionSet && this.#options.guide) this.guides = this.#pairGuide();
+    } else if (isDrawn && (docChanged ? changesWord(update) : this.#pause > 0)) {
+      if (docChanged) this.#waitForPause();
+    } else this.#build();
   }
 
   destroy(): void {
+    clearTimeout(this.#pause);
     cancelIdleCallback(this.#waiting);
+  }
+
+  #waitForPause(): void {
+    clearTimeout(this.#pause);
+    this.#pause = window.setTimeout(() => {
+      this.#pause = 0;
+      if (this.#stale) this.#view.dispatch({});
+    }, BRACKET_PAUSE_MS);
   }
 
   #build(): void {

@@ -35,6 +35,16 @@ test.each([
   await expect.poll(() => brackets(view), { timeout: 20_000 }).toBe(expected);
 });
 
+test('letters move the brackets behind them, and what they mean for these is seen after a pause', async () => {
+  const view = await open('a /(/ [1]');
+  await expect.poll(() => brackets(view), { timeout: 20_000 }).toBe('(1 [2 ]2');
+  view.dispatch({ changes: { from: 1, insert: 'bc' } });
+  expect(brackets(view)).toBe('(1 [2 ]2');
+  // Without a dividend it is a regular expression.
+  view.dispatch({ changes: { from: 0, to: 3 } });
+  await expect.poll(() => brackets(view), { timeout: 20_000 }).toBe('[1 ]1');
+});
+
 test('the end of a long text is coloured by what its beginning opens', { timeout: 60_000 }, async () => {
   const view = await open(`{\n${'f([1], "(");\n'.repeat(5000)}g()`);
   // The editor's own parsing stops after three seconds by the clock, which a busy machine uses up.

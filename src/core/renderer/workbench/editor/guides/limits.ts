@@ -13,6 +13,9 @@ export const BRACKET_SLICE_MS = 4;
 /** On a machine that is never idle, the reading goes on after this time all the same. */
 export const BRACKET_IDLE_TIMEOUT_MS = 100;
 
+/** While a word is typed, its brackets are read again only after such a pause. */
+export const BRACKET_PAUSE_MS = 150;
+
 /** Lines in each direction to which the cursor's block is followed: more than any screen shows. */
 export const MAX_BLOCK_LINES = 300;
 

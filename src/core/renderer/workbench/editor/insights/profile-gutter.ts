@@ -3,7 +3,7 @@ import { type EditorView, gutter, GutterMarker } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { ProfileCost } from '#core/shared/developer/insights/profile-document.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { formatNumber } from '../../../ui/views/format.ts';
+import { formatTenths } from '../../../ui/views/format.ts';
 import { fillSlot, profileSlot } from './gutter-slots.ts';
 import './insights.css';
 
@@ -47,7 +47,7 @@ class HotMarker extends GutterMarker {
   override toDOM(): Node {
     const { percent, cost } = this.value;
     const label = t('profiles.hotLine', {
-      percent: formatNumber(Math.round(percent * 10) / 10),
+      percent: formatTenths(percent),
       cost: t(`profiles.${cost}`),
     });
     const mark = element('span', { class: 'cm-profile-hot-line', title: label, 'aria-label': label }, '▌');

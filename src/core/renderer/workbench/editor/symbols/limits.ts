@@ -14,6 +14,8 @@ export const MAX_PINNED_TEXT = 500;
 export const MAX_OUTLINE_ROWS = 10_000;
 /** A burst of typing or a held arrow key becomes one drawing of the outline. */
 export const RENDER_DELAY_MS = 50;
+/** The outline selects the cursor's symbol once the cursor has rested for so long. */
+export const FOLLOW_DELAY_MS = 150;
 /** The filter and two rows. */
 export const MIN_OUTLINE_PX = 80;
 /** What the outline leaves to the files above it, with both headers. */

@@ -7,7 +7,7 @@ import { symbolChainAt } from '../../../../model/symbols/symbol-lookup.ts';
 import { showContextMenu, type MenuEntry } from '../../../../ui/menus/context-menu.ts';
 import type { CodeWorkbenchSymbols } from '../code-symbols.ts';
 import type { SymbolEvent } from '../contract.ts';
-import { RENDER_DELAY_MS } from '../limits.ts';
+import { FOLLOW_DELAY_MS, RENDER_DELAY_MS } from '../limits.ts';
 import { outlineEmptyMessage, OutlineFrame, type OutlineSettings } from './outline-frame.ts';
 import { OutlinePreparation, type PreparedOutline } from './outline-preparation.ts';
 import type { OutlineRow, OutlineSort, SymbolKeys } from './outline-rows.ts';
@@ -115,7 +115,12 @@ export class OutlineSection {
     if (this.#isDisposed) return;
     this.#wantsFollow ||= follow;
     if (projectionChanged) this.#revision += 1;
-    this.#timer ??= this.#ports.clock.after(RENDER_DELAY_MS, () => this.render());
+    // Only the cursor moved: the selection waits until it rests, or each key press would look it up.
+    const isOnlyFollowing = !projectionChanged && this.#shownRevision === this.#revision;
+    if (isOnlyFollowing) this.#timer?.();
+    if (isOnlyFollowing || !this.#timer) {
+      this.#timer = this.#ports.clock.after(isOnlyFollowing ? FOLLOW_DELAY_MS : RENDER_DELAY_MS, () => this.render());
+    }
   }
 
   onSymbolEvent({ tabId, reason }: SymbolEvent): void {
