@@ -36,7 +36,7 @@ test.each([
 });
 
 test('letters move the brackets behind them, and what they mean for these is seen after a pause', async () => {
-  const view = await open('a /(/ [1]');
+  const view = await open('a /(b/ [1]');
   await expect.poll(() => brackets(view), { timeout: 20_000 }).toBe('(1 [2 ]2');
   view.dispatch({ changes: { from: 1, insert: 'bc' } });
   expect(brackets(view)).toBe('(1 [2 ]2');
