@@ -26,17 +26,11 @@ const SWITCHES = [
   '--disable-background-timer-throttling',
   // A view shows plain http beyond this machine too, inside a window whose own origin is a secure one.
   '--allow-running-insecure-content',
+  // A page in a view could otherwise take the keyboard while the person types beside it. Whoever asks for a page's
+  // process starts the tracing, whose own process would stay.
+  '--enable-features=BlockingFocusWithoutUserActivation,TracingServiceInProcess',
   // A watchdog in every process that reports hangs to nobody.
   '--disable-features=EnableHangWatcher,EnableHangWatcherOnGpuProcess',
-];
-
-const FEATURES = [
-  // A page in a view could otherwise take the keyboard while the person types beside it.
-  'BlockingFocusWithoutUserActivation',
-  // Whoever asks for a page's process starts the tracing, whose own process would stay.
-  'TracingServiceInProcess',
-  // A process of its own takes 20 MB. Only on Linux has it no sandbox that would be lost.
-  ...(process.platform === 'linux' ? ['NetworkServiceInProcess2'] : []),
 ];
 
 export interface BrowserOptions {
@@ -67,7 +61,6 @@ export interface BrowserProcess {
 export function commonSwitches(options: BrowserOptions): string[] {
   return [
     ...SWITCHES,
-    `--enable-features=${FEATURES.join()}`,
     `--user-data-dir=${options.profile}`,
     `--class=${options.applicationName}`,
     // Chromium refuses to run as root with its sandbox; the second switch hides the warning bar about that.
