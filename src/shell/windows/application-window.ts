@@ -274,8 +274,6 @@ export class ApplicationWindow implements ShellWindow {
       // The page of a hidden window only believes to have the focus.
       this.#isFocused = values[0] === true && this.#wanted.visible;
       void this.#placement?.read();
-      if (this.#opened && hadFocus !== this.#isFocused)
-        this.#ports.keyboard.told(this.#opened.session, this.#isFocused);
       if (!this.#isFocused || hadFocus) return;
       this.#ports.focused(this);
       this.#dialogs.at(-1)?.focus();

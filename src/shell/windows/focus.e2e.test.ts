@@ -57,7 +57,13 @@ test('a window that the person minimizes has the keyboard no more', async () => 
   await soon(() => expect(desktop.focusedWindow).toBe(window));
   const person = new Person(process.env['DISPLAY']!);
   const [shown] = await person.windows('Test');
-  await person.minimize(shown!);
-  await soon(() => expect(window.minimized()).toBe(true));
+  // For a moment after it opened, a window is brought to the front again until it surely has the keyboard.
+  await vi.waitFor(
+    async () => {
+      await person.minimize(shown!);
+      await vi.waitFor(() => expect(window.minimized()).toBe(true), { timeout: 2_000 });
+    },
+    { timeout: 20_000 },
+  );
   await soon(() => expect(desktop.focusedWindow).toBe(null));
 });

@@ -5,7 +5,6 @@ import { Keyboard } from './keyboard.ts';
 const CARRIED_OUT_MS = 10;
 let inFront: ProtocolSession | null;
 let isBusy: boolean;
-let isHidden: boolean;
 
 vi.mock('node:timers/promises', () => ({
   setTimeout: (delay: number) => new Promise((resolve) => setTimeout(resolve, delay)),
@@ -13,7 +12,7 @@ vi.mock('node:timers/promises', () => ({
 
 beforeEach(() => {
   inFront = null;
-  isBusy = isHidden = false;
+  isBusy = false;
   vi.useFakeTimers();
 });
 afterEach(() => vi.useRealTimers());
@@ -22,9 +21,7 @@ afterEach(() => vi.useRealTimers());
 function openWindow(): ProtocolSession {
   const session = {
     tell: () => isBusy || setTimeout(() => (inFront = session), CARRIED_OUT_MS),
-    ask: async (_method: string, { expression }: { expression: string }) => ({
-      result: { value: expression === 'document.hidden' ? isHidden : inFront === session },
-    }),
+    ask: async () => ({ result: { value: inFront === session } }),
   } as unknown as ProtocolSession;
   return session;
 }
@@ -51,22 +48,3 @@ test('a window whose page is drawn late does not take the keyboard from the next
   await vi.advanceTimersByTimeAsync(1_000);
   expect(inFront).toBe(second);
 });
-
-test.each([true, false])(
-  'a window that lost the keyboard as it came stays away only when minimized: %s',
-  async (minimized) => {
-    const keyboard = new Keyboard();
-    const window = openWindow();
-    void keyboard.give(window);
-    await vi.advanceTimersByTimeAsync(CARRIED_OUT_MS);
-    expect(inFront).toBe(window);
-    keyboard.told(window, true);
-    inFront = null;
-    keyboard.told(window, false);
-    await vi.advanceTimersByTimeAsync(200);
-    isHidden = minimized;
-    void keyboard.handOn(window);
-    await vi.advanceTimersByTimeAsync(2_000);
-    expect(inFront).toBe(minimized ? null : window);
-  },
-);

@@ -3,9 +3,6 @@ import type { ProtocolSession } from '../browser/protocol.ts';
 
 const ATTEMPTS = 16;
 const PAUSE_MS = 120;
-/** A window loses the keyboard a moment before it counts as minimized. */
-const MINIMIZING_MS = 480;
-const LOOK_MS = 60;
 
 /**
  * Which of the application's windows is to have the keyboard: the one for which it was asked last. Two that
@@ -14,28 +11,12 @@ const LOOK_MS = 60;
 export class Keyboard {
   #owner: ProtocolSession | null = null;
   #requests = 0;
-  /** The window that had the keyboard and has it no more. */
-  #left: ProtocolSession | null = null;
 
   /** Brings a window to the front with the keyboard in its page. Answers whether the page has it. */
   async give(session: ProtocolSession): Promise<boolean> {
     this.#owner = session;
-    this.#left = null;
-    return this.#bring(session);
-  }
-
-  /** The page of a window says whether it has the keyboard. */
-  told(session: ProtocolSession, hasIt: boolean): void {
-    if (!hasIt) this.#left = session;
-    else if (this.#left === session) this.#left = null;
-  }
-
-  async #bring(session: ProtocolSession): Promise<boolean> {
     const mine = ++this.#requests;
     for (let attempt = 0; attempt < ATTEMPTS && mine === this.#requests; attempt++) {
-      // Another attempt would bring back what the person has just minimized.
-      if (await this.#isMinimized(session)) return false;
-      if (mine !== this.#requests) return false;
       session.tell('Page.bringToFront');
       await pause(PAUSE_MS, null, { ref: false });
       const answer = await session.ask('Runtime.evaluate', { expression: 'document.hasFocus()' }).catch(() => null);
@@ -50,15 +31,6 @@ export class Keyboard {
    * and then forgets to hand it on. Does nothing when another window was given the keyboard meanwhile.
    */
   async handOn(session: ProtocolSession): Promise<void> {
-    if (this.#owner === session) await this.#bring(session);
-  }
-
-  async #isMinimized(session: ProtocolSession): Promise<boolean> {
-    for (let waited = 0; this.#left === session && waited < MINIMIZING_MS; waited += LOOK_MS) {
-      const answer = await session.ask('Runtime.evaluate', { expression: 'document.hidden' }).catch(() => null);
-      if (answer?.['result'].value === true) return true;
-      await pause(LOOK_MS, null, { ref: false });
-    }
-    return false;
+    if (this.#owner === session) await this.give(session);
   }
 }

@@ -213,7 +213,10 @@ export class PluginsPane {
       this.#shownFilters = JSON.stringify(filters);
       const chip = (key: string, label: string): HTMLElement =>
         element('button', { type: 'button', class: 'v-chip', onclick: () => this.#chooseGroup(key) }, label);
+      const focused = [...this.#filters.children].indexOf(document.activeElement as Element);
       this.#filters.replaceChildren(...filters.map(([key, label]) => chip(key, label)));
+      // The list came while somebody was on the way through the filters.
+      if (focused >= 0) (this.#filters.children[Math.min(focused, filters.length - 1)] as HTMLElement).focus();
     }
     filters.forEach(([key], position) => {
       const [chip, pressed] = [this.#filters.children[position], String(key === this.#activeGroup)];
