@@ -41,8 +41,7 @@ export class Editing {
 
   async #pick(opensList: string, name: string): Promise<void> {
     await this.#page.keyboard.press(opensList);
-    await this.#page.locator('.quick-pick-input').focus();
-    await this.#page.keyboard.insertText(name);
+    await this.#page.locator('.quick-pick-input').pressSequentially(name);
     await this.#page.getByRole('listbox').getByRole('option', { name }).first().waitFor();
     await this.#page.keyboard.press('Enter');
   }
