@@ -20,7 +20,19 @@ test('the guide’s plugin is installed, counts by its command and in its panel'
   const card = page.locator('.plugin-card', { hasText: 'Tally' });
   await card.getByRole('switch').check();
 
-  await new Editing(application).run('Tally: Add one');
+  // The palette lists the commands that are there when it opens.
+  await button('Tally').first().waitFor();
+  const editing = new Editing(application);
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Control+Shift+P');
+      await page.locator('.quick-pick-input').pressSequentially('Tally: Add one');
+      const isListed = await page.getByRole('option', { name: 'Tally: Add one' }).first().isVisible();
+      await page.keyboard.press('Escape');
+      return isListed;
+    })
+    .toBe(true);
+  await editing.run('Tally: Add one');
   await page.locator('.status-notice', { hasText: 'Counted 1' }).waitFor();
   await button('Tally').first().click();
   const panel = page.locator('.panel-body', { hasText: 'Counted' });
