@@ -12,12 +12,10 @@ import { readAuthorizedFileBounded } from '../reads/authorized-read.ts';
 import type { Authorize } from '../reads/read-control.ts';
 import { MAX_FILE_BYTES } from './limits.ts';
 import type { TaskOf } from './messages.ts';
-import { compilePathFilter } from '#core/shared/files/path-filter.ts';
 import { messageOf } from './search-files.ts';
 import { TaskControl } from './task-control.ts';
 import { type TextFile, TextFileReader } from './text-files.ts';
-import { type DirectoryFiles, walkCandidatePaths, type WalkOptions } from './walk.ts';
-import { compileWalkExclusions } from './walk-exclusions.ts';
+import { compileWalkOptions, type DirectoryFiles, walkCandidatePaths, type WalkOptions } from './walk.ts';
 
 /**
  * Replaces text in the files below a root and reports what became of each that matches. A file that
@@ -33,10 +31,7 @@ export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: Rep
   let options: WalkOptions;
   try {
     matcher = literalMatcher(query, opts);
-    options = {
-      filter: compilePathFilter(opts.include, opts.exclude),
-      exclusions: compileWalkExclusions(root, policy),
-    };
+    options = compileWalkOptions(root, opts, policy);
   } catch (error) {
     fail(root, error);
     return null;

@@ -3,12 +3,16 @@ import { buildSearchPlan, type SearchPlan } from '#core/shared/files/text-search
 import { PREFERENCE_LIMITS } from '#core/shared/settings/limits.ts';
 import { BATCHES_AHEAD, BATCHES_BEFORE_THREADS, DEFAULT_MAX_HITS, FILES_PER_BATCH } from './limits.ts';
 import type { TaskOf } from './messages.ts';
-import { compilePathFilter } from '#core/shared/files/path-filter.ts';
 import { FileScanner, type ScanResult } from './scan.ts';
 import { ScanThreads } from './scan-threads.ts';
 import { TaskControl } from './task-control.ts';
-import { type DirectoryFiles, walkCandidatePaths, type WalkBudget, type WalkOptions } from './walk.ts';
-import { compileWalkExclusions } from './walk-exclusions.ts';
+import {
+  compileWalkOptions,
+  type DirectoryFiles,
+  walkCandidatePaths,
+  type WalkBudget,
+  type WalkOptions,
+} from './walk.ts';
 
 interface ScannedBatch {
   readonly files: number;
@@ -32,10 +36,7 @@ export class FileSearcher {
     let options: WalkOptions;
     try {
       plan = buildSearchPlan(query, opts);
-      options = {
-        filter: compilePathFilter(opts.include, opts.exclude),
-        exclusions: compileWalkExclusions(root, policy),
-      };
+      options = compileWalkOptions(root, opts, policy);
     } catch (error) {
       return { hits: [], scannedFiles: 0, truncated: false, errorCode: 'invalid_pattern', error: messageOf(error) };
     }

@@ -4,12 +4,21 @@ import { type IgnoreScope, isGitIgnored } from '#core/shared/files/ignore-rules.
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { loadGitIgnoreScope } from './ignore-files.ts';
 import { MAX_WALKED_FILES } from './limits.ts';
-import type { PathFilter } from '#core/shared/files/path-filter.ts';
-import type { WalkExclusions } from './walk-exclusions.ts';
+import { compilePathFilter, type PathFilter } from '#core/shared/files/path-filter.ts';
+import { compileWalkExclusions, type WalkExclusions, type WalkPolicy } from './walk-exclusions.ts';
 
 export interface WalkOptions {
   readonly exclusions: WalkExclusions;
   readonly filter: PathFilter;
+}
+
+/** Throws for a pattern that can't be read. */
+export function compileWalkOptions(
+  root: string,
+  { include, exclude }: { readonly include?: readonly string[]; readonly exclude?: readonly string[] },
+  policy?: WalkPolicy,
+): WalkOptions {
+  return { filter: compilePathFilter(include, exclude), exclusions: compileWalkExclusions(root, policy) };
 }
 
 /** The candidate files of one directory. */
