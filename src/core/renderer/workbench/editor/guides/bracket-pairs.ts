@@ -74,8 +74,10 @@ class BracketPairView {
   update(update: ViewUpdate): void {
     const { changes, docChanged, view } = update;
     const drawn = { from: changes.mapPos(this.#drawn.from, -1), to: changes.mapPos(this.#drawn.to, 1) };
-    const isDrawn = view.viewport.from >= drawn.from && view.viewport.to <= drawn.to;
-    this.#drawn = isDrawn ? drawn : view.viewport;
+    // An edit changes the viewport's numbers, also when the same lines stay in sight.
+    const isDrawn =
+      !update.viewportChanged || (docChanged && view.viewport.from >= drawn.from && view.viewport.to <= drawn.to);
+    this.#drawn = drawn;
     if (this.#index.invalidate(update) || !isDrawn) this.#stale = true;
     if (docChanged) {
       this.marks = this.marks.map(changes);
@@ -105,6 +107,7 @@ class BracketPairView {
     const { state, viewport } = this.#view;
     if (!state.facet(language)) {
       this.marks = this.guides = Decoration.none;
+      this.#stale = false;
       return;
     }
     // What is read ahead of the grammar would be read again after each of its steps.
@@ -114,6 +117,7 @@ class BracketPairView {
       return;
     }
     this.#stale = false;
+    this.#drawn = viewport;
     if (this.#options.colors) this.marks = this.#colours();
     if (this.#options.guide) this.guides = this.#pairGuide();
   }

@@ -116,7 +116,7 @@ export class OutlineSection {
     this.#wantsFollow ||= follow;
     if (projectionChanged) this.#revision += 1;
     // Only the cursor moved: the selection waits until it rests, or each key press would look it up.
-    const isOnlyFollowing = !projectionChanged && this.#shownRevision === this.#revision;
+    const isOnlyFollowing = follow && !projectionChanged && this.#shownRevision === this.#revision;
     if (isOnlyFollowing) this.#timer?.();
     if (isOnlyFollowing || !this.#timer) {
       this.#timer = this.#ports.clock.after(isOnlyFollowing ? FOLLOW_DELAY_MS : RENDER_DELAY_MS, () => this.render());
