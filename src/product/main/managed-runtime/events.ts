@@ -55,7 +55,7 @@ export function createEventRedactor(patterns: ServiceRedactionSet): (lines: stri
       if (!isOver(text)) continue;
       texts.delete(key);
       const rest = text.redactor.flush();
-      if (rest !== '') events += `${text.eventWith(patterns.redact(rest))}\n\n`;
+      if (rest !== '') events += `${text.eventWith(rest)}\n\n`;
     }
     return events;
   }
