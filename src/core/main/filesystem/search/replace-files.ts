@@ -15,7 +15,13 @@ import type { TaskOf } from './messages.ts';
 import { messageOf } from './search-files.ts';
 import { TaskControl } from './task-control.ts';
 import { type TextFile, TextFileReader } from './text-files.ts';
-import { compileWalkOptions, type DirectoryFiles, walkCandidatePaths, type WalkOptions } from './walk.ts';
+import {
+  compileWalkOptions,
+  type DirectoryFiles,
+  type WalkBudget,
+  walkCandidatePaths,
+  type WalkOptions,
+} from './walk.ts';
 
 /**
  * Replaces text in the files below a root and reports what became of each that matches. A file that
@@ -40,7 +46,8 @@ export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: Rep
   const control = new TaskControl(task.control);
   const authorize = insideOf(root);
   const reader = new TextFileReader();
-  for (const directory of onlyPaths(walkCandidatePaths(root, options, { stopped: false }), opts.onlyPaths)) {
+  const budget: WalkBudget = { stopped: false };
+  for (const directory of onlyPaths(walkCandidatePaths(root, options, budget), opts.onlyPaths)) {
     for (const file of reader.read(directory)) {
       if (control.isStopped) return null;
       try {
@@ -54,6 +61,13 @@ export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: Rep
       }
     }
   }
+  report({
+    changedFiles: 0,
+    replacements: 0,
+    failures: [],
+    ...(reader.tooLarge > 0 ? { skippedLargeFiles: reader.tooLarge } : {}),
+    ...(budget.stopped ? { truncated: true } : {}),
+  });
   return null;
 }
 
