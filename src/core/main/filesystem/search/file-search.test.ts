@@ -185,6 +185,21 @@ describe('replacing', () => {
     expect(await readFile(join(root, 'ansi.txt'))).toEqual(bytes);
   });
 
+  test('texts that could not be looked at are told', async () => {
+    const large = Buffer.alloc(MAX_FILE_BYTES + 1, 'one ');
+    const film = Buffer.from(large).fill(0, 0, 1);
+    await write({ 'large.txt': large, 'film.mp4': film, 'plain.txt': 'one' });
+    const error = `The file is larger than ${MAX_FILE_BYTES} bytes`;
+    expect(await search.replaceInFilesGuarded(root, 'one', 'two', {})).toEqual({
+      changedFiles: 1,
+      replacements: 1,
+      failures: [{ path: join(root, 'large.txt'), error }],
+    });
+    const gone = join(root, 'gone');
+    const answer = await search.replaceInFilesGuarded(gone, 'one', 'two', {});
+    expect(answer).toMatchObject({ changedFiles: 0, failures: [{ path: gone }] });
+  });
+
   test('a deadline tells what was changed before it', async () => {
     await write({ 'a.txt': 'aab', 'b.txt': 'a'.repeat(60) });
     expect(await search.replaceInFilesGuarded(root, '(a+)+b', 'x', endlessOptions, { deadlineMs: 1500 })).toEqual({

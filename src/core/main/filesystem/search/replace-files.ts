@@ -10,16 +10,17 @@ import { assertUnprotected } from '../effects/write-protection.ts';
 import { changedFileError } from '../file-errors.ts';
 import { readAuthorizedFileBounded } from '../reads/authorized-read.ts';
 import type { Authorize } from '../reads/read-control.ts';
-import { MAX_FILE_BYTES } from './limits.ts';
+import { MAX_FILE_BYTES, MAX_WALKED_FILES } from './limits.ts';
 import type { TaskOf } from './messages.ts';
 import { messageOf } from './search-files.ts';
 import { TaskControl } from './task-control.ts';
 import { type TextFile, TextFileReader } from './text-files.ts';
-import { compileWalkOptions, type DirectoryFiles, walkCandidatePaths, type WalkOptions } from './walk.ts';
+import { compileWalkOptions, type DirectoryFiles, walkCandidatePaths, type WalkBudget, type WalkOptions } from './walk.ts';
 
 /**
  * Replaces text in the files below a root and reports what became of each that matches. A file that
- * changed since it was read, or that isn't UTF-8 throughout, is left as it is and told as a failure.
+ * changed since it was read, or that isn't UTF-8 throughout, is left as it is and told as a failure,
+ * and so is a text that couldn't be looked at.
  */
 export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: ReplaceAnswer) => void): Promise<null> {
   const { root, query, opts, policy } = task;
@@ -39,8 +40,9 @@ export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: Rep
 
   const control = new TaskControl(task.control);
   const authorize = insideOf(root);
-  const reader = new TextFileReader();
-  for (const directory of onlyPaths(walkCandidatePaths(root, options, { stopped: false }), opts.onlyPaths)) {
+  const reader = new TextFileReader(fail);
+  const budget: WalkBudget = { stopped: false, leftOut: opts.onlyPaths?.length ? undefined : fail };
+  for (const directory of onlyPaths(walkCandidatePaths(root, options, budget), opts.onlyPaths)) {
     for (const file of reader.read(directory)) {
       if (control.isStopped) return null;
       try {
@@ -54,6 +56,7 @@ export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: Rep
       }
     }
   }
+  if (budget.stopped) fail(root, new Error(`Only the first ${MAX_WALKED_FILES} files were looked at`));
   return null;
 }
 
