@@ -185,7 +185,9 @@ test('two plugins that declare the same agent contribution each start for their 
 });
 
 test('an agent contribution of a plugin that has failed says so', async () => {
-  const { host } = await started([{ id: 'broken', manifest: { activationEvents: ['onAgent:review'] }, activate: fail }]);
+  const { host } = await started([
+    { id: 'broken', manifest: { activationEvents: ['onAgent:review'] }, activate: fail },
+  ]);
   await host.deferred.activateForAgent('broken', 'review');
   await expect(host.deferred.activateForAgent('broken', 'review')).rejects.toThrow('Plugin broken readiness failed');
 });

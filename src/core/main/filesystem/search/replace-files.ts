@@ -3,6 +3,7 @@ import type { ReplaceAnswer } from '#contracts/shared/channels/search.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { replaceTextBounded } from '#core/shared/files/text-replacement.ts';
 import { literalMatcher } from '#core/shared/files/text-search.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { isInsideFsPath, normalizeFsPath } from '../../platform/paths/comparable-path.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { atomicWriteTextFile } from '../durable/atomic-write.ts';
@@ -12,10 +13,15 @@ import { readAuthorizedFileBounded } from '../reads/authorized-read.ts';
 import type { Authorize } from '../reads/read-control.ts';
 import { MAX_FILE_BYTES, MAX_WALKED_FILES } from './limits.ts';
 import type { TaskOf } from './messages.ts';
-import { messageOf } from './search-files.ts';
 import { TaskControl } from './task-control.ts';
 import { type TextFile, TextFileReader } from './text-files.ts';
-import { compileWalkOptions, type DirectoryFiles, walkCandidatePaths, type WalkBudget, type WalkOptions } from './walk.ts';
+import {
+  compileWalkOptions,
+  type DirectoryFiles,
+  walkCandidatePaths,
+  type WalkBudget,
+  type WalkOptions,
+} from './walk.ts';
 
 /**
  * Replaces text in the files below a root and reports what became of each that matches. A file that
@@ -27,7 +33,7 @@ export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: Rep
   if (query === '') return null;
   setLanguage(task.language);
   const fail = (path: string, error: unknown): void =>
-    report({ changedFiles: 0, replacements: 0, failures: [{ path, error: messageOf(error) }] });
+    report({ changedFiles: 0, replacements: 0, failures: [{ path, error: failureText(error) }] });
   let matcher: RegExp;
   let options: WalkOptions;
   try {

@@ -1,4 +1,4 @@
-import type { MessageKey } from '#contracts/shared/i18n/messages.ts';
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { TestWorkflow } from '../../../model/developer/test/contract.ts';
 import { element } from '../../kit/element.ts';
