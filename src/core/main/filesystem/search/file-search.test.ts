@@ -185,16 +185,17 @@ describe('replacing', () => {
     expect(await readFile(join(root, 'ansi.txt'))).toEqual(bytes);
   });
 
-  test('texts that could not be looked at are told', async () => {
-    const large = Buffer.alloc(MAX_FILE_BYTES + 1, 'one ');
-    const film = Buffer.from(large).fill(0, 0, 1);
-    await write({ 'large.txt': large, 'film.mp4': film, 'plain.txt': 'one' });
-    const error = `The file is larger than ${MAX_FILE_BYTES} bytes`;
+  test('files that are too large to be looked at are told', async () => {
+    await write({ 'large.txt': Buffer.alloc(MAX_FILE_BYTES + 1, 'one'), 'small.txt': 'one' });
     expect(await search.replaceInFilesGuarded(root, 'one', 'two', {})).toEqual({
       changedFiles: 1,
       replacements: 1,
-      failures: [{ path: join(root, 'large.txt'), error }],
+      failures: [],
+      skippedLargeFiles: 1,
     });
+  });
+
+  test('a folder that can’t be read is told', async () => {
     const gone = join(root, 'gone');
     const answer = await search.replaceInFilesGuarded(gone, 'one', 'two', {});
     expect(answer).toMatchObject({ changedFiles: 0, failures: [{ path: gone }] });

@@ -18,8 +18,8 @@ import { type TextFile, TextFileReader } from './text-files.ts';
 import {
   compileWalkOptions,
   type DirectoryFiles,
-  walkCandidatePaths,
   type WalkBudget,
+  walkCandidatePaths,
   type WalkOptions,
 } from './walk.ts';
 
@@ -62,7 +62,13 @@ export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: Rep
       }
     }
   }
-  if (budget.stopped) fail(root, new Error(`Only the first ${MAX_WALKED_FILES} files were looked at`));
+  report({
+    changedFiles: 0,
+    replacements: 0,
+    failures: [],
+    ...(reader.tooLarge > 0 ? { skippedLargeFiles: reader.tooLarge } : {}),
+    ...(budget.stopped ? { truncated: true } : {}),
+  });
   return null;
 }
 

@@ -24,7 +24,7 @@ export class TextFileReader {
   readonly #buffer = Buffer.allocUnsafeSlow(MAX_FILE_BYTES + 1);
   readonly #leftOut: LeftOut | undefined;
 
-  /** `leftOut` hears of each file that may hold text and wasn't read. */
+  /** `leftOut` hears of each file that can't be read. */
   constructor(leftOut?: LeftOut) {
     this.#leftOut = leftOut;
   }
@@ -55,10 +55,7 @@ export class TextFileReader {
         if (read < room) return this.#buffer.subarray(0, length);
       }
       this.tooLarge += 1;
-      if (!this.#leftOut) return undefined;
-      const read = readSync(descriptor, this.#buffer, 0, BINARY_PROBE_BYTES, 0);
-      if (isBinary(this.#buffer.subarray(0, read))) return undefined;
-      throw new Error(`The file is larger than ${MAX_FILE_BYTES} bytes`);
+      return undefined;
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') this.#leftOut?.(shownAs, error);
       return undefined;
