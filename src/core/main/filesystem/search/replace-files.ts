@@ -11,7 +11,7 @@ import { assertUnprotected } from '../effects/write-protection.ts';
 import { changedFileError } from '../file-errors.ts';
 import { readAuthorizedFileBounded } from '../reads/authorized-read.ts';
 import type { Authorize } from '../reads/read-control.ts';
-import { MAX_FILE_BYTES, MAX_WALKED_FILES } from './limits.ts';
+import { MAX_FILE_BYTES } from './limits.ts';
 import type { TaskOf } from './messages.ts';
 import { TaskControl } from './task-control.ts';
 import { type TextFile, TextFileReader } from './text-files.ts';
