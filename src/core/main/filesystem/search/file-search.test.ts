@@ -195,6 +195,12 @@ describe('replacing', () => {
     });
   });
 
+  test('a folder that can’t be read is told', async () => {
+    const gone = join(root, 'gone');
+    const answer = await search.replaceInFilesGuarded(gone, 'one', 'two', {});
+    expect(answer).toMatchObject({ changedFiles: 0, failures: [{ path: gone }] });
+  });
+
   test('a deadline tells what was changed before it', async () => {
     await write({ 'a.txt': 'aab', 'b.txt': 'a'.repeat(60) });
     expect(await search.replaceInFilesGuarded(root, '(a+)+b', 'x', endlessOptions, { deadlineMs: 1500 })).toEqual({
