@@ -17,7 +17,7 @@ import {
 import { seededRandom } from '#core/shared/testing/random-steps.ts';
 import { WindowWorkspaceContexts } from '../../../workspace/contexts.ts';
 import type { ContainerRuntimeSubject } from '../../packages/admission/verdicts/runtime-verdict.ts';
-import { createPluginRuntimeBudget } from '../containers/supervisor/runtime-budget.ts';
+import { PluginRuntimeGovernor } from '../containers/supervisor/runtime-budget.ts';
 import { capturePluginContainerAuthority } from './container-authority.ts';
 import type { PluginDataPlaneSession, PluginHostOperation } from './contract.ts';
 import { PluginDataPlane } from './data-plane.ts';
@@ -75,7 +75,7 @@ async function start(operation: PluginHostOperation = () => undefined, grants: P
     container,
     window,
     reservation: { grants, projectionGrants: SMALL_GRANTS },
-    runtimeBudget: createPluginRuntimeBudget(PLUGIN_RUNTIME_PROFILES.compact),
+    runtimeBudget: new PluginRuntimeGovernor(PLUGIN_RUNTIME_PROFILES.compact),
     createBroker,
     fail: (code, text) => log.failures.push(`${code}: ${text}`),
     terminate() {},
