@@ -8,6 +8,7 @@ import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
 import { registerPluginContainerIpc, type PluginContainerIpcPorts } from '../../ipc/plugins/container-channels.ts';
 import { PluginContainerEvents } from '../../ipc/plugins/container-events.ts';
 import { PluginDataPlane } from '../../plugin-host/runtime/broker/data-plane.ts';
+import { PLUGIN_BROKER_FAILED } from '../../plugin-host/runtime/broker/session-broker.ts';
 import { builtContainerRuntime } from '../../plugin-host/runtime/containers/assets/built-runtimes.ts';
 import { pluginContainerBudgetProfile } from '../../plugin-host/runtime/containers/pages/budget-profile.ts';
 import type { PluginContainerPagePorts } from '../../plugin-host/runtime/containers/pages/container-page.ts';
@@ -51,7 +52,15 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
   const readLoad = hostLoadReader();
   const events = new PluginContainerEvents((event) => host.diagnostics.record(event), clock);
   const hooks: PluginContainerHooks = { development: undefined, hasLiveRun: () => false };
-  const dataPlane = new PluginDataPlane();
+  const dataPlane = new PluginDataPlane((ownerId, error) =>
+    host.reportFailure({
+      ownerId,
+      operationId: 'plugin.broker.data',
+      code: PLUGIN_BROKER_FAILED,
+      message: 'A MAIN plugin data-plane operation failed',
+      error,
+    }),
+  );
   const windowPages = (): Page[] => host.registry.list().map(({ page }) => page);
 
   const pages = new PluginContainerPages({
