@@ -45,7 +45,7 @@ export class PluginRuntimeGovernor implements PluginRuntimeBudget {
     const isReduced = this.#snapshot.state !== 'normal';
     if (isReduced ? this.#calmReadings < CALM_READINGS : shortage === null) return;
     this.#snapshot = budgetOf(this.profile, shortage, this.#snapshot.revision + 1);
-    for (const listener of [...this.#listeners]) listener();
+    for (const listener of this.#listeners) listener();
   }
 
   dispose(): void {
