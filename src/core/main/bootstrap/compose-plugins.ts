@@ -43,7 +43,7 @@ export function composePlugins(
     },
     lazy: (families, compose) => features.lazy(families, async (host) => compose({ ...host, ...(await whole()) })),
   };
-  const joined = joinPluginFeatures(plugins, neighbours);
+  const joined = joinPluginFeatures(plugins, neighbours, host.automation);
 
   const { builtin, installed } = pluginDirectories(host);
   const hasPlugins = (): boolean =>
