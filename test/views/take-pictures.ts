@@ -3,7 +3,7 @@
  *
  *     node test/views/take-pictures.ts FOLDER [en|ru] [dark|light] [900|1440] [parts of views' names]
  */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
@@ -94,7 +94,9 @@ async function paint(page: Page, theme: string): Promise<void> {
   if (changed !== settings) {
     const readGround = `getComputedStyle(document.documentElement).getPropertyValue('--bg')`;
     const before = await page.evaluate(readGround);
-    writeFileSync(file, changed);
+    // In one step: half a file would be told of.
+    writeFileSync(`${file}.new`, changed);
+    renameSync(`${file}.new`, file);
     const end = performance.now() + STEP_TIMEOUT_MS;
     while ((await page.evaluate(readGround)) === before && performance.now() < end) await pause(50);
   }

@@ -316,7 +316,7 @@ export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
       await page.keyboard.press('Control+P');
       await page.keyboard.type('sums.workbook');
       await page.getByRole('option', { name: 'sums.workbook' }).click();
-      await shown(page, 'Add cell');
+      await shown(page, await textIn(page, 'pluginTabs.notebookAdd'));
     },
   },
   {
