@@ -125,6 +125,27 @@ const MEETS_AGAIN = `(() => {
   return { isInside, isMet, isFree: isModal || met.has(document.getElementById('titlebar-menu')) };
 })()`;
 
+/**
+ * Walks on with Tab until an element has the keyboard for the second time. Answers what leads back there without the
+ * title bar having been reached.
+ */
+async function trapIn(page: Page, noteUnseen: (name: string) => void): Promise<string | null> {
+  await page.evaluate('globalThis.met = undefined');
+  let last = '';
+  for (let count = 0; count <= 3 * MOST_STOPS; count++) {
+    const { isInside, isMet, isFree } = (await page.evaluate(MEETS_AGAIN)) as Record<string, boolean>;
+    if (isMet) return isFree ? null : last;
+    const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
+    // What a click gave the keyboard shows no mark.
+    if (!isSeen && !isInside && last !== '') noteUnseen(name);
+    // In the editor Tab indents, unless Escape was pressed before.
+    if (name.startsWith('cm-content')) await dismissPopups(page);
+    await page.keyboard.press('Tab');
+    last = name;
+  }
+  return last;
+}
+
 test('from each view of the developer tools Tab leads through the window, and is seen at every stop', async () => {
   const options = await withCode();
   await using application = await startApplication(options);
@@ -133,20 +154,10 @@ test('from each view of the developer tools Tab leads through the window, and is
   for (const view of DEVELOPER_VIEWS) {
     await dismissPopups(page);
     await view.open(page, options.folder);
-    await page.evaluate('globalThis.met = undefined');
-    let last = '';
-    for (let count = 0; ; count++) {
-      const { isInside, isMet, isFree } = (await page.evaluate(MEETS_AGAIN)) as Record<string, boolean>;
-      if ((isMet && !isFree) || count > 3 * MOST_STOPS) faults.add(`${view.name} keeps the keyboard at ${last}`);
-      if (isMet || count > 3 * MOST_STOPS) break;
-      const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
-      // What a click gave the keyboard shows no mark.
-      if (!isSeen && !isInside && last !== '') faults.add(`${view.name}: ${name}`);
-      // In the editor Tab indents, unless Escape was pressed before.
-      if (name.startsWith('cm-content')) await dismissPopups(page);
-      await page.keyboard.press('Tab');
-      last = name;
-    }
+    const noteUnseen = (name: string) => faults.add(`${view.name}: ${name}`);
+    // A view that takes the keyboard late leads back to where the walk has been. A trap never lets go.
+    const trap = (await trapIn(page, noteUnseen)) && (await trapIn(page, noteUnseen));
+    if (trap !== null) faults.add(`${view.name} keeps the keyboard at ${trap}`);
   }
   expect([...faults]).toEqual([]);
 }, 900_000);
