@@ -1,3 +1,4 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { lazy } from '#core/shared/lifecycle/lazy.ts';
 import {
   afterTheirTexts,
