@@ -117,7 +117,8 @@ export async function dismissPopups(page: Page): Promise<void> {
 }
 
 async function togglePreview(page: Page, wanted: boolean): Promise<void> {
-  const isShown = (await page.locator('.markdown-content, .api-spec').filter({ visible: true }).count()) > 0;
+  const isShown =
+    (await page.locator('.editor-group :is(.markdown-content, .api-spec)').filter({ visible: true }).count()) > 0;
   if (isShown !== wanted) await page.keyboard.press('Control+Shift+V');
 }
 
@@ -315,7 +316,7 @@ export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
       await page.keyboard.press('Control+P');
       await page.keyboard.type('sums.workbook');
       await page.getByRole('option', { name: 'sums.workbook' }).click();
-      await shown(page, 'Add cell');
+      await shown(page, await textIn(page, 'pluginTabs.notebookAdd'));
     },
   },
   {
@@ -451,7 +452,9 @@ async function openByName(page: Page, name: string): Promise<void> {
 /** Puts the caret into a line of the file that `DEVELOPER_VIEWS` are about. */
 async function caretIn(page: Page, text: string): Promise<void> {
   await openByName(page, 'letters.ts');
-  await page.locator('.editor-group.active .cm-content:visible').getByText(text).first().click(SLOW);
+  // A single word has an element of its own once it has its colour; before, the middle of its line would be clicked.
+  const place = page.locator('.editor-group.active .cm-content:visible').getByText(text, { exact: /^\w+$/.test(text) });
+  await place.first().click(SLOW);
 }
 
 /** Both kinds show in one place, so the keyboard tells that the rows are the new ones. */
