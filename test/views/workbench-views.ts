@@ -117,7 +117,8 @@ export async function dismissPopups(page: Page): Promise<void> {
 }
 
 async function togglePreview(page: Page, wanted: boolean): Promise<void> {
-  const isShown = (await page.locator('.markdown-content, .api-spec').filter({ visible: true }).count()) > 0;
+  const isShown =
+    (await page.locator('.editor-group :is(.markdown-content, .api-spec)').filter({ visible: true }).count()) > 0;
   if (isShown !== wanted) await page.keyboard.press('Control+Shift+V');
 }
 
@@ -315,7 +316,7 @@ export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
       await page.keyboard.press('Control+P');
       await page.keyboard.type('sums.workbook');
       await page.getByRole('option', { name: 'sums.workbook' }).click();
-      await shown(page, 'Add cell');
+      await shown(page, await textIn(page, 'pluginTabs.notebookAdd'));
     },
   },
   {
@@ -451,8 +452,13 @@ async function openByName(page: Page, name: string): Promise<void> {
 /** Puts the caret into a line of the file that `DEVELOPER_VIEWS` are about. */
 async function caretIn(page: Page, text: string): Promise<void> {
   await openByName(page, 'letters.ts');
-  await page.locator('.editor-group.active .cm-content:visible').getByText(text).first().click(SLOW);
+  // A single word has an element of its own once it has its colour; before, the middle of its line would be clicked.
+  const place = page.locator('.editor-group.active .cm-content:visible').getByText(text, { exact: /^\w+$/.test(text) });
+  await place.first().click(SLOW);
 }
+
+/** Both kinds show in one place, so the keyboard tells that the rows are the new ones. */
+const REFERENCES = '[data-side-view=references] [role=tree]:focus [role=treeitem]';
 
 const inCode = (name: string, text: string, keys: string, shows: string): WorkbenchView => ({
   name: `code-${name}`,
@@ -526,8 +532,8 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
   inCode('rename', 'post', 'F2', '.inline-rename'),
   inCode('fixes', 'coutn', 'Control+.', '[role=menu]'),
   inCode('peek', 'post', 'Alt+F12', '.peek .cm-line'),
-  inCode('references', 'post', 'Alt+Shift+F12', '[data-side-view=references] [role=treeitem]'),
-  inCode('callers', 'post', 'Alt+Shift+H', '[data-side-view=references] [role=treeitem]'),
+  inCode('references', 'post', 'Alt+Shift+F12', REFERENCES),
+  inCode('callers', 'post', 'Alt+Shift+H', REFERENCES),
   inCode('symbols', 'post', 'Control+F12', '.quick-pick-item'),
   inCode('breadcrumbs', 'closed;', 'Control+Shift+Period Enter', '[role=option]'),
   inCode('why', 'closed;', 'Alt+Shift+F1', '.why-facts'),
@@ -568,6 +574,7 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
       await caretIn(page, 'const wax');
       if ((await page.locator('.cm-breakpoint-on').count()) === 0) await page.keyboard.press('F9');
       await page.locator('.cm-breakpoint-on').click({ button: 'right' });
+      await page.getByRole('menu').waitFor(SLOW);
     },
   },
   {
@@ -649,11 +656,14 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
     name: 'plugins',
     async open(page) {
       await page.keyboard.press('Control+Shift+X');
-      await page.locator('.tab.active .tab-close').first().waitFor();
+      await page.locator('.core-view:focus-within .plugins-pane:not([aria-busy])').waitFor(SLOW);
     },
   },
   {
     name: 'about',
-    open: (page) => runCommand(page, 'commands.about'),
+    async open(page) {
+      await runCommand(page, 'commands.about');
+      await page.getByRole('dialog').waitFor(SLOW);
+    },
   },
 ];
