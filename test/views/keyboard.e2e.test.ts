@@ -25,13 +25,28 @@ const describeFocus = `(() => {
   return { name: focused.className + ' ' + name, isSeen };
 })()`;
 
+/**
+ * From the last element of the window the way leads through the browser, which gives the keyboard back a moment later.
+ * A page shown inside the window keeps it, so the wait has an end.
+ */
+const KEYBOARD_IS_BACK = `(async () => {
+  for (let wait = 0; document.activeElement === document.body && wait < 100; wait++) {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+})()`;
+
+async function pressTab(page: Page): Promise<void> {
+  await page.keyboard.press('Tab');
+  await page.evaluate(KEYBOARD_IS_BACK);
+}
+
 /** Walks through the window with Tab until it comes back to where it began. */
 async function walk(page: Page): Promise<readonly { readonly name: string; readonly isSeen: boolean }[]> {
   const stops: { name: string; isSeen: boolean }[] = [];
   while (stops.length < MOST_STOPS) {
     // In the editor Tab indents, unless Escape was pressed before.
     if (stops.at(-1)?.name.startsWith('cm-content')) await page.keyboard.press('Escape');
-    await page.keyboard.press('Tab');
+    await pressTab(page);
     const stop = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
     if (stop.name === stops[0]?.name) return stops;
     stops.push(stop);
@@ -100,7 +115,7 @@ test("Tab leads through each of a plugin's views and out of it, and is seen at e
     const stops: string[] = [];
     await page.locator('#titlebar-menu').focus();
     for (let count = 0; count < MOST_STOPS; count++) {
-      await page.keyboard.press('Tab');
+      await pressTab(page);
       const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
       if (name.endsWith('titlebar-menu')) break;
       expect(count, `${view.name} keeps the keyboard at ${name}`).toBeLessThan(MOST_STOPS - 1);
@@ -140,7 +155,7 @@ async function trapIn(page: Page, noteUnseen: (name: string) => void): Promise<s
     if (!isSeen && !isInside && last !== '') noteUnseen(name);
     // In the editor Tab indents, unless Escape was pressed before.
     if (name.startsWith('cm-content')) await dismissPopups(page);
-    await page.keyboard.press('Tab');
+    await pressTab(page);
     last = name;
   }
   return last;

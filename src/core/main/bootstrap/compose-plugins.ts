@@ -45,7 +45,7 @@ export function composePlugins(
     },
     lazy: (families, compose) => features.lazy(families, async (host) => compose({ ...host, ...(await whole()) })),
   };
-  const joined = joinPluginFeatures(plugins, neighbours);
+  const joined = joinPluginFeatures(plugins, neighbours, host.automation);
   features.join({
     // Also of a plugin that is gone, with which the plugin host may have gone too.
     async onStarted() {

@@ -5,7 +5,11 @@ import { pluginContainerSourceViolation } from '#contracts/plugin-api/workers/li
 import { selectPluginRuntimeProfile } from '#contracts/plugin-api/workers/runtime-profiles.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
-import { registerPluginContainerIpc, type PluginContainerIpcPorts } from '../../ipc/plugins/container-channels.ts';
+import {
+  registerPluginContainerIpc,
+  registerPluginContainerProbeIpc,
+  type PluginContainerIpcPorts,
+} from '../../ipc/plugins/container-channels.ts';
 import { PluginContainerEvents } from '../../ipc/plugins/container-events.ts';
 import { PluginDataPlane } from '../../plugin-host/runtime/broker/data-plane.ts';
 import { PLUGIN_BROKER_FAILED } from '../../plugin-host/runtime/broker/session-broker.ts';
@@ -142,6 +146,7 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
         reading: (containerId) => watchdog.reading(containerId),
       }),
   });
+  if (host.automation) registerPluginContainerProbeIpc(host.channels, pages);
 
   return {
     supervisor,
