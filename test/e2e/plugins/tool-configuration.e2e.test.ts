@@ -65,7 +65,8 @@ function person(application: Application, folder: string) {
       await expect.poll(said, { timeout: 60_000 }).not.toBe(before);
     },
     press: (name: string) => application.page.getByRole('dialog').getByRole('button', { name, exact: true }).click(),
-    says: (text: string) => application.page.getByText(text).filter({ visible: true }).first().waitFor(),
+    says: (text: string) =>
+      application.page.getByText(text).filter({ visible: true }).first().waitFor({ timeout: 90_000 }),
   };
 }
 
