@@ -5,10 +5,12 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { walkFromView, walkThroughPluginView } from './tab-walks.ts';
 import {
   DEVELOPER_VIEWS,
   dismissPopups,
   makeTideProject,
+  paint,
   PLUGIN_VIEWS,
   withCode,
   withSamplePlugins,
@@ -16,6 +18,7 @@ import {
 } from './workbench-views.ts';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+const THEMES = ['vorn-dark', 'light-modern'];
 
 const EXCEPTIONS = [
   // The keyboard stays in the text and moves the choice from there.
@@ -37,24 +40,15 @@ async function seriousFindings(page: Page): Promise<readonly string[]> {
     );
 }
 
-const PREPARATIONS = new Map([
-  [PLUGIN_VIEWS, withSamplePlugins],
-  [DEVELOPER_VIEWS, withCode],
-]);
-
 test.each([
-  ['the workbench', 'vorn-dark', WORKBENCH_VIEWS],
-  ['the workbench', 'light-modern', WORKBENCH_VIEWS],
-  ['a plugin', 'vorn-dark', PLUGIN_VIEWS],
-  ['a plugin', 'light-modern', PLUGIN_VIEWS],
-  ['the developer tools', 'vorn-dark', DEVELOPER_VIEWS],
-  ['the developer tools', 'light-modern', DEVELOPER_VIEWS],
+  { owner: 'the workbench', views: WORKBENCH_VIEWS, prepare: () => ({ folder: makeTideProject() }) },
+  { owner: 'a plugin', views: PLUGIN_VIEWS, prepare: withSamplePlugins, walk: walkThroughPluginView },
+  { owner: 'the developer tools', views: DEVELOPER_VIEWS, prepare: withCode, walk: walkFromView },
 ])(
-  'no view of %s has a serious fault for assistive technology, with %s',
-  async (_owner, theme, views) => {
-    const prepare = PREPARATIONS.get(views);
-    const options = prepare ? await prepare() : { folder: makeTideProject() };
-    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ theme }) });
+  'no view of $owner has a serious fault for assistive technology in any theme, or keeps the keyboard',
+  async ({ views, prepare, walk }) => {
+    const options = await prepare();
+    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ theme: THEMES[0] }) });
     await using application = await startApplication({ ...options, home });
     const { page } = application;
     await page.locator('#file-tree .tree-row').first().waitFor();
@@ -62,13 +56,19 @@ test.each([
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.evaluate(axe);
     const found: Record<string, readonly string[]> = {};
-    for (const view of views) {
+    for (const [index, view] of views.entries()) {
       await dismissPopups(page);
       await view.open(page, options.folder);
-      const findings = await seriousFindings(page);
-      if (findings.length > 0) found[view.name] = findings;
+      // It was painted in the second theme for the view before.
+      for (const theme of index % 2 === 0 ? THEMES : THEMES.toReversed()) {
+        await paint(page, theme);
+        const findings = await seriousFindings(page);
+        if (findings.length > 0) found[`${view.name}, ${theme}`] = findings;
+      }
+      const faults = (await walk?.(page)) ?? [];
+      if (faults.length > 0) found[`${view.name}, by Tab`] = faults;
     }
     expect(found).toEqual({});
   },
-  600_000,
+  900_000,
 );

@@ -1,38 +1,17 @@
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { startApplication } from '../driver/application.ts';
-import {
-  DEVELOPER_VIEWS,
-  dismissPopups,
-  makeTideProject,
-  PLUGIN_VIEWS,
-  withCode,
-  withSamplePlugins,
-} from './workbench-views.ts';
-
-const MOST_STOPS = 60;
-
-/** Names the element that has the keyboard, and tells whether a person sees that it has. */
-const describeFocus = `(() => {
-  const focused = document.activeElement;
-  const { outlineStyle } = getComputedStyle(focused);
-  // Fields show it in their border, the editor by its caret, a tree in its active row, a drawing by its line.
-  const isSeen =
-    outlineStyle !== 'none' ||
-    focused.matches('input, select, textarea, .cm-content, .panel-resizer, .group-divider, .profile-flame g') ||
-    focused.querySelector('#' + CSS.escape(focused.getAttribute('aria-activedescendant'))) !== null;
-  const name = focused.id || focused.ariaLabel || focused.title || focused.textContent || focused.tagName;
-  return { name: focused.className + ' ' + name, isSeen };
-})()`;
+import { focusedStop, MOST_STOPS, type Stop } from './tab-walks.ts';
+import { makeTideProject } from './workbench-views.ts';
 
 /** Walks through the window with Tab until it comes back to where it began. */
-async function walk(page: Page): Promise<readonly { readonly name: string; readonly isSeen: boolean }[]> {
-  const stops: { name: string; isSeen: boolean }[] = [];
+async function walk(page: Page): Promise<readonly Stop[]> {
+  const stops: Stop[] = [];
   while (stops.length < MOST_STOPS) {
     // In the editor Tab indents, unless Escape was pressed before.
     if (stops.at(-1)?.name.startsWith('cm-content')) await page.keyboard.press('Escape');
     await page.keyboard.press('Tab');
-    const stop = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
+    const stop = await focusedStop(page);
     if (stop.name === stops[0]?.name) return stops;
     stops.push(stop);
   }
@@ -84,69 +63,3 @@ test('the keyboard reaches every part of the window, is seen wherever it is, and
   await page.keyboard.press('Escape');
   expect(await page.evaluate('document.activeElement.className')).toContain('tab active');
 });
-
-test("Tab leads through each of a plugin's views and out of it, and is seen at every stop", async () => {
-  const options = await withSamplePlugins();
-  await using application = await startApplication(options);
-  const { page } = application;
-  const isInside = () =>
-    page.evaluate(`document.activeElement.closest('.plugin-view, .plugin-view-failure, .notebook') !== null`);
-  const unseen: string[] = [];
-  for (const view of PLUGIN_VIEWS) {
-    await dismissPopups(page);
-    await view.open(page, options.folder);
-    // A dialog keeps the keyboard.
-    if (view.name === 'plugin-dialog') continue;
-    const stops: string[] = [];
-    await page.locator('#titlebar-menu').focus();
-    for (let count = 0; count < MOST_STOPS; count++) {
-      await page.keyboard.press('Tab');
-      const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
-      if (name.endsWith('titlebar-menu')) break;
-      expect(count, `${view.name} keeps the keyboard at ${name}`).toBeLessThan(MOST_STOPS - 1);
-      if (!(await isInside())) continue;
-      stops.push(name);
-      if (!isSeen) unseen.push(`${view.name}: ${name}`);
-    }
-    expect(stops, view.name).not.toEqual([]);
-  }
-  expect(unseen).toEqual([]);
-}, 240_000);
-
-/** Tells whether the element that has the keyboard had it before, and whether it may keep it. */
-const MEETS_AGAIN = `(() => {
-  const focused = document.activeElement;
-  const met = (globalThis.met ??= new Set());
-  // The parts of a page shown inside the window have it one after the other, and are not told apart here.
-  const isInside = focused === document.body || !document.body.contains(focused);
-  const isMet = met.has(focused);
-  if (!isInside) met.add(focused);
-  const isModal = focused.closest('[aria-modal=true], dialog, [role=menu], .quick-pick') !== null;
-  return { isInside, isMet, isFree: isModal || met.has(document.getElementById('titlebar-menu')) };
-})()`;
-
-test('from each view of the developer tools Tab leads through the window, and is seen at every stop', async () => {
-  const options = await withCode();
-  await using application = await startApplication(options);
-  const { page } = application;
-  const faults = new Set<string>();
-  for (const view of DEVELOPER_VIEWS) {
-    await dismissPopups(page);
-    await view.open(page, options.folder);
-    await page.evaluate('globalThis.met = undefined');
-    let last = '';
-    for (let count = 0; ; count++) {
-      const { isInside, isMet, isFree } = (await page.evaluate(MEETS_AGAIN)) as Record<string, boolean>;
-      if ((isMet && !isFree) || count > 3 * MOST_STOPS) faults.add(`${view.name} keeps the keyboard at ${last}`);
-      if (isMet || count > 3 * MOST_STOPS) break;
-      const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
-      // What a click gave the keyboard shows no mark.
-      if (!isSeen && !isInside && last !== '') faults.add(`${view.name}: ${name}`);
-      // In the editor Tab indents, unless Escape was pressed before.
-      if (name.startsWith('cm-content')) await dismissPopups(page);
-      await page.keyboard.press('Tab');
-      last = name;
-    }
-  }
-  expect([...faults]).toEqual([]);
-}, 900_000);

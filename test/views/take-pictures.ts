@@ -3,7 +3,7 @@
  *
  *     node test/views/take-pictures.ts FOLDER [part of a view's name] [en|ru] [dark|light] [900|1440]
  */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
@@ -11,6 +11,7 @@ import { type Application, startApplication } from '../driver/application.ts';
 import {
   DEVELOPER_VIEWS,
   dismissPopups,
+  paint,
   PLUGIN_VIEWS,
   withCode,
   withSamplePlugins,
@@ -66,23 +67,10 @@ async function takePictures(
         }
         for (const [name, theme] of themes) {
           await paint(page, theme);
+          await pause(SETTLE_MS);
           await page.screenshot({ path: `${picture}-${name}.png` });
         }
       }
     }
   }
-}
-
-/** Changes the theme as a person does who edits the settings file: whatever is open stays open. */
-async function paint(page: Page, theme: string): Promise<void> {
-  const file = (await page.evaluate('vorn.getSettingsPath()')) as string;
-  const settings = readFileSync(file, 'utf8');
-  const changed = settings.replace(/("theme"\s*:\s*)"[^"]*"/, `$1"${theme}"`);
-  if (changed !== settings) {
-    const readGround = `getComputedStyle(document.documentElement).getPropertyValue('--bg')`;
-    const before = await page.evaluate(readGround);
-    writeFileSync(file, changed);
-    while ((await page.evaluate(readGround)) === before) await pause(50);
-  }
-  await pause(SETTLE_MS);
 }

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Frame, Locator, Page } from 'playwright-core';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
@@ -114,6 +116,18 @@ async function openFile(page: Page, folder: string, path: string): Promise<void>
 /** Ends every popup, dialog and field that the view before left open. */
 export async function dismissPopups(page: Page): Promise<void> {
   for (let press = 0; press < 3; press++) await page.keyboard.press('Escape');
+}
+
+/** Changes the theme as a person does who edits the settings file: whatever is open stays open. */
+export async function paint(page: Page, theme: string): Promise<void> {
+  const file = (await page.evaluate('vorn.getSettingsPath()')) as string;
+  const settings = readFileSync(file, 'utf8');
+  const changed = settings.replace(/("theme"\s*:\s*)"[^"]*"/, `$1"${theme}"`);
+  if (changed === settings) return;
+  const readGround = `getComputedStyle(document.documentElement).getPropertyValue('--bg')`;
+  const before = await page.evaluate(readGround);
+  writeFileSync(file, changed);
+  while ((await page.evaluate(readGround)) === before) await pause(20);
 }
 
 async function togglePreview(page: Page, wanted: boolean): Promise<void> {
@@ -488,7 +502,9 @@ async function askAgent(page: Page): Promise<Locator> {
   await caretIn(page, 'if (wax');
   const menu = page.getByRole('menuitem', { name: await textIn(page, 'ai.menu'), exact: true });
   // It comes once the plugin has said what its agents can do.
+  const end = performance.now() + SLOW.timeout;
   do {
+    if (performance.now() > end) throw new Error(`No agent to ask: ${await page.locator('#statusbar').textContent()}`);
     for (const keys of ['Escape', 'Home', 'Shift+End', 'Shift+F10']) await page.keyboard.press(keys);
     await page.getByRole('menuitem').first().waitFor(SLOW);
   } while (!(await menu.isVisible()));
