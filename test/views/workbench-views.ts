@@ -468,6 +468,9 @@ async function caretIn(page: Page, text: string): Promise<void> {
   await page.locator('.editor-group.active .cm-content:visible').getByText(text).first().click(SLOW);
 }
 
+/** Both kinds show in one place, so the keyboard tells that the rows are the new ones. */
+const REFERENCES = '[data-side-view=references] [role=tree]:focus [role=treeitem]';
+
 const inCode = (name: string, text: string, keys: string, shows: string): WorkbenchView => ({
   name: `code-${name}`,
   async open(page) {
@@ -542,8 +545,8 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
   inCode('rename', 'post', 'F2', '.inline-rename'),
   inCode('fixes', 'coutn', 'Control+.', '[role=menu]'),
   inCode('peek', 'post', 'Alt+F12', '.peek .cm-line'),
-  inCode('references', 'post', 'Alt+Shift+F12', '[data-side-view=references] [role=treeitem]'),
-  inCode('callers', 'post', 'Alt+Shift+H', '[data-side-view=references] [role=treeitem]'),
+  inCode('references', 'post', 'Alt+Shift+F12', REFERENCES),
+  inCode('callers', 'post', 'Alt+Shift+H', REFERENCES),
   inCode('symbols', 'post', 'Control+F12', '.quick-pick-item'),
   inCode('breadcrumbs', 'closed;', 'Control+Shift+Period Enter', '[role=option]'),
   inCode('why', 'closed;', 'Alt+Shift+F1', '.why-facts'),
@@ -584,6 +587,7 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
       await caretIn(page, 'const wax');
       if ((await page.locator('.cm-breakpoint-on').count()) === 0) await page.keyboard.press('F9');
       await page.locator('.cm-breakpoint-on').click({ button: 'right' });
+      await page.getByRole('menu').waitFor(SLOW);
     },
   },
   {
@@ -665,11 +669,14 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
     name: 'plugins',
     async open(page) {
       await page.keyboard.press('Control+Shift+X');
-      await page.locator('.tab.active .tab-close').first().waitFor();
+      await page.locator('.core-view:focus-within .plugins-pane:not([aria-busy])').waitFor(SLOW);
     },
   },
   {
     name: 'about',
-    open: (page) => runCommand(page, 'commands.about'),
+    async open(page) {
+      await runCommand(page, 'commands.about');
+      await page.getByRole('dialog').waitFor(SLOW);
+    },
   },
 ];

@@ -25,7 +25,8 @@ import { DapProfileOwner } from './profile-owner.ts';
 
 export type RunControl = 'continue' | 'pause' | 'next' | 'stepIn' | 'stepOut';
 
-export interface DebugSessionOptions extends ResolvedDebugLaunch, Pick<AdapterStartupOptions, 'runningAt'> {
+export interface DebugSessionOptions
+  extends ResolvedDebugLaunch, Pick<AdapterStartupOptions, 'runningAt' | 'onSpawned'> {
   /** The workspace root. */
   readonly cwd: string;
   readonly launchEnvironment: Environment;
