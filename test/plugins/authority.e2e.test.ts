@@ -155,13 +155,13 @@ test('private files open no other; a dialog outlasts the command’s time, and c
   const { application, page, editing, switchTo, run, pathOf } = window;
   const shown = (text: string) => page.getByText(text).filter({ visible: true }).first();
   const path = pathOf('open.txt');
-  await editing.open('open.txt');
-  await switchTo(true);
   await page.locator('[data-pinned=plugins]').click();
   await editing.run('Sample: Fail');
-  await shown('The sample fails on purpose').waitFor();
-  for (let count = 0; count < 3; count++) await editing.run('Sample: Never answer');
+  await shown('The sample fails on purpose').waitFor(SLOWLY);
   await editing.open('open.txt');
+  await switchTo(true);
+  await page.getByText('No errand yet').waitFor(SLOWLY);
+  for (let count = 0; count < 3; count++) await editing.run('Sample: Never answer');
   const errands = [
     ['fs.writeText', path, 'taken over\n'],
     ['editor.replaceRangeAt', path, 0, 3, 'ONE'],

@@ -29,9 +29,14 @@ const EXCEPTIONS = [
   ['.xterm-dim'],
 ];
 
+/** It takes long, and is never about a serious fault. */
+const EVERYTHING = { rules: { region: { enabled: false } } };
+const COLOURS = { runOnly: ['cat.color'] };
+
 /** What a person who sees, hears or moves little would stumble over: one line for each element. */
-async function seriousFindings(page: Page): Promise<readonly string[]> {
-  const run = `axe.run({ exclude: ${JSON.stringify(EXCEPTIONS)} }, { resultTypes: ['violations'] })`;
+async function seriousFindings(page: Page, rules: object): Promise<readonly string[]> {
+  const options = { ...rules, resultTypes: ['violations'] };
+  const run = `axe.run({ exclude: ${JSON.stringify(EXCEPTIONS)} }, ${JSON.stringify(options)})`;
   const results = (await page.evaluate(run)) as AxeResults;
   return results.violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
@@ -59,12 +64,13 @@ test.each([
     for (const [index, view] of views.entries()) {
       await dismissPopups(page);
       await view.open(page, options.folder);
-      // It was painted in the second theme for the view before.
-      for (const theme of index % 2 === 0 ? THEMES : THEMES.toReversed()) {
-        await paint(page, theme);
-        const findings = await seriousFindings(page);
-        if (findings.length > 0) found[`${view.name}, ${theme}`] = findings;
-      }
+      // The window is still painted as it was at the end of the view before.
+      const [theme, other] = index % 2 === 0 ? THEMES : THEMES.toReversed();
+      const findings = await seriousFindings(page, EVERYTHING);
+      if (findings.length > 0) found[`${view.name}, ${theme}`] = findings;
+      await paint(page, other!);
+      const colours = await seriousFindings(page, COLOURS);
+      if (colours.length > 0) found[`${view.name}, ${other}`] = colours;
       const faults = (await walk?.(page)) ?? [];
       if (faults.length > 0) found[`${view.name}, by Tab`] = faults;
     }

@@ -25,12 +25,19 @@ function makeLinkedProject(files: Readonly<Record<string, string>>): string {
   return join(parent, 'link');
 }
 
-const RANGE = { start: { line: 0, character: 0 }, end: { line: 0, character: 5 } };
+const rangeOf = (text: string) => {
+  const character = WRONG['main.py'].indexOf(text);
+  return { start: { line: 0, character }, end: { line: 0, character: character + text.length } };
+};
+const LEVEL = rangeOf('level');
 const SERVER_SCRIPT: ServerScript = {
   capabilities: { diagnosticProvider: { interFileDependencies: false, workspaceDiagnostics: false } },
   answers: {
-    'textDocument/diagnostic': { kind: 'full', items: [{ range: RANGE, severity: 1, message: 'Not "high"' }] },
-    'textDocument/documentSymbol': [{ name: 'level', kind: 13, range: RANGE, selectionRange: RANGE }],
+    'textDocument/diagnostic': {
+      kind: 'full',
+      items: [{ range: rangeOf('"high"'), severity: 1, message: 'No number' }],
+    },
+    'textDocument/documentSymbol': [{ name: 'level', kind: 13, range: LEVEL, selectionRange: LEVEL }],
   },
 };
 

@@ -1,6 +1,6 @@
 import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFailed, test } from 'vitest';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
@@ -55,15 +55,15 @@ test.for([
     const [sealed, saves] = [secrets(), Number(/(\d+) saves/.exec(found)![1])];
     const note = `Killed before ${name}`;
     await panel.getByLabel('Note').fill(note);
-    await panel.getByLabel('Token').fill('spring-tide');
+    await panel.getByLabel('Token').fill(`spring tide ${saves}`);
     writeFileSync(application.order, at);
     panel.getByRole('button', { name: 'Save', exact: true }).click().catch(String);
     await application.ended();
     expect(existsSync(application.order)).toBe(false);
     await application.kill();
     await application.start();
+    onTestFailed(async () => console.error('PANEL', found, '|', await application.page.locator('body').innerText().catch(String)));
     await openVault(application, outcome === 'whole' ? `Found: ${note}, ${saves + 1} saves, a token` : found);
-    // The secret is sealed anew each time.
     expect(secrets() === sealed).toBe(outcome === 'absent');
   },
 );
