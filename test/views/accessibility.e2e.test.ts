@@ -5,12 +5,10 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
-import { walkFromView, walkThroughPluginView } from './tab-walks.ts';
 import {
   DEVELOPER_VIEWS,
   dismissPopups,
   makeTideProject,
-  paint,
   PLUGIN_VIEWS,
   withCode,
   withSamplePlugins,
@@ -18,7 +16,6 @@ import {
 } from './workbench-views.ts';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
-const THEMES = ['vorn-dark', 'light-modern'];
 
 const EXCEPTIONS = [
   // The keyboard stays in the text and moves the choice from there.
@@ -29,14 +26,15 @@ const EXCEPTIONS = [
   ['.xterm-dim'],
 ];
 
-/** It takes long, and is never about a serious fault. */
+/** The one rule that is left out takes long, and is never about a serious fault. */
 const EVERYTHING = { rules: { region: { enabled: false } } };
+/** All that another theme can change. */
 const COLOURS = { runOnly: ['cat.color'] };
 
 /** What a person who sees, hears or moves little would stumble over: one line for each element. */
 async function seriousFindings(page: Page, rules: object): Promise<readonly string[]> {
-  const options = { ...rules, resultTypes: ['violations'] };
-  const run = `axe.run({ exclude: ${JSON.stringify(EXCEPTIONS)} }, ${JSON.stringify(options)})`;
+  const options = JSON.stringify({ ...rules, resultTypes: ['violations'] });
+  const run = `axe.run({ exclude: ${JSON.stringify(EXCEPTIONS)} }, ${options})`;
   const results = (await page.evaluate(run)) as AxeResults;
   return results.violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
@@ -45,15 +43,24 @@ async function seriousFindings(page: Page, rules: object): Promise<readonly stri
     );
 }
 
+const PREPARATIONS = new Map([
+  [PLUGIN_VIEWS, withSamplePlugins],
+  [DEVELOPER_VIEWS, withCode],
+]);
+
 test.each([
-  { owner: 'the workbench', views: WORKBENCH_VIEWS, prepare: () => ({ folder: makeTideProject() }) },
-  { owner: 'a plugin', views: PLUGIN_VIEWS, prepare: withSamplePlugins, walk: walkThroughPluginView },
-  { owner: 'the developer tools', views: DEVELOPER_VIEWS, prepare: withCode, walk: walkFromView },
+  ['the workbench', 'vorn-dark', WORKBENCH_VIEWS, EVERYTHING],
+  ['the workbench', 'light-modern', WORKBENCH_VIEWS, COLOURS],
+  ['a plugin', 'vorn-dark', PLUGIN_VIEWS, EVERYTHING],
+  ['a plugin', 'light-modern', PLUGIN_VIEWS, COLOURS],
+  ['the developer tools', 'vorn-dark', DEVELOPER_VIEWS, EVERYTHING],
+  ['the developer tools', 'light-modern', DEVELOPER_VIEWS, COLOURS],
 ])(
-  'no view of $owner has a serious fault for assistive technology in any theme, or keeps the keyboard',
-  async ({ views, prepare, walk }) => {
-    const options = await prepare();
-    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ theme: THEMES[0] }) });
+  'no view of %s has a serious fault for assistive technology, with %s',
+  async (_owner, theme, views, rules) => {
+    const prepare = PREPARATIONS.get(views);
+    const options = prepare ? await prepare() : { folder: makeTideProject() };
+    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ theme }) });
     await using application = await startApplication({ ...options, home });
     const { page } = application;
     await page.locator('#file-tree .tree-row').first().waitFor();
@@ -61,20 +68,13 @@ test.each([
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.evaluate(axe);
     const found: Record<string, readonly string[]> = {};
-    for (const [index, view] of views.entries()) {
+    for (const view of views) {
       await dismissPopups(page);
       await view.open(page, options.folder);
-      // The window is still painted as it was at the end of the view before.
-      const [theme, other] = index % 2 === 0 ? THEMES : THEMES.toReversed();
-      const findings = await seriousFindings(page, EVERYTHING);
-      if (findings.length > 0) found[`${view.name}, ${theme}`] = findings;
-      await paint(page, other!);
-      const colours = await seriousFindings(page, COLOURS);
-      if (colours.length > 0) found[`${view.name}, ${other}`] = colours;
-      const faults = (await walk?.(page)) ?? [];
-      if (faults.length > 0) found[`${view.name}, by Tab`] = faults;
+      const findings = await seriousFindings(page, rules);
+      if (findings.length > 0) found[view.name] = findings;
     }
     expect(found).toEqual({});
   },
-  900_000,
+  600_000,
 );

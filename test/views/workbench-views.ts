@@ -1,7 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { Frame, Locator, Page } from 'playwright-core';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
@@ -118,20 +116,9 @@ export async function dismissPopups(page: Page): Promise<void> {
   for (let press = 0; press < 3; press++) await page.keyboard.press('Escape');
 }
 
-/** Changes the theme as a person does who edits the settings file: whatever is open stays open. */
-export async function paint(page: Page, theme: string): Promise<void> {
-  const file = (await page.evaluate('vorn.getSettingsPath()')) as string;
-  const settings = readFileSync(file, 'utf8');
-  const changed = settings.replace(/("theme"\s*:\s*)"[^"]*"/, `$1"${theme}"`);
-  if (changed === settings) return;
-  const readGround = `getComputedStyle(document.documentElement).getPropertyValue('--bg')`;
-  const before = await page.evaluate(readGround);
-  writeFileSync(file, changed);
-  while ((await page.evaluate(readGround)) === before) await pause(20);
-}
-
 async function togglePreview(page: Page, wanted: boolean): Promise<void> {
-  const isShown = (await page.locator('.markdown-content, .api-spec').filter({ visible: true }).count()) > 0;
+  const isShown =
+    (await page.locator('.editor-group :is(.markdown-content, .api-spec)').filter({ visible: true }).count()) > 0;
   if (isShown !== wanted) await page.keyboard.press('Control+Shift+V');
 }
 
@@ -329,7 +316,7 @@ export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
       await page.keyboard.press('Control+P');
       await page.keyboard.type('sums.workbook');
       await page.getByRole('option', { name: 'sums.workbook' }).click();
-      await shown(page, 'Add cell');
+      await shown(page, await textIn(page, 'pluginTabs.notebookAdd'));
     },
   },
   {
@@ -465,7 +452,9 @@ async function openByName(page: Page, name: string): Promise<void> {
 /** Puts the caret into a line of the file that `DEVELOPER_VIEWS` are about. */
 async function caretIn(page: Page, text: string): Promise<void> {
   await openByName(page, 'letters.ts');
-  await page.locator('.editor-group.active .cm-content:visible').getByText(text).first().click(SLOW);
+  // A single word has an element of its own once it has its colour; before, the middle of its line would be clicked.
+  const place = page.locator('.editor-group.active .cm-content:visible').getByText(text, { exact: /^\w+$/.test(text) });
+  await place.first().click(SLOW);
 }
 
 /** Both kinds show in one place, so the keyboard tells that the rows are the new ones. */
@@ -505,9 +494,7 @@ async function askAgent(page: Page): Promise<Locator> {
   await caretIn(page, 'if (wax');
   const menu = page.getByRole('menuitem', { name: await textIn(page, 'ai.menu'), exact: true });
   // It comes once the plugin has said what its agents can do.
-  const end = performance.now() + SLOW.timeout;
   do {
-    if (performance.now() > end) throw new Error(`No agent to ask: ${await page.locator('#statusbar').textContent()}`);
     for (const keys of ['Escape', 'Home', 'Shift+End', 'Shift+F10']) await page.keyboard.press(keys);
     await page.getByRole('menuitem').first().waitFor(SLOW);
   } while (!(await menu.isVisible()));

@@ -159,6 +159,7 @@ export class CodeNavigationController implements CodeNavigation {
     if (this.#sync.languageOf(tabId) === null) return ofLine;
     const rows = navigationMenuItems({
       platform: this.#context.host.platform,
+      keybindings: this.#context.settings().keybindings,
       hasTypeHierarchy: this.typeHierarchyAvailable(tabId),
       editingMenuItems: this.#owners.editingMenuItems(tabId, offset),
       navigate: (method) => void this.navigate(tabId, method, offset),
