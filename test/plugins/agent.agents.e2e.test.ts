@@ -261,13 +261,11 @@ test('a second instance sees new tasks at once, and leaves a running session alo
   await using first = await start();
   const agents = await new Agents(first.page).open();
   await agents.begin('claude');
-  const seen = Promise.withResolvers<void>();
-  model.next({ text: 'Still here.', until: seen.promise });
+  model.next({ text: ['Still ', 'here.'], pauseMs: 20_000 });
   await agents.send('Take your time');
   await using second = await start();
   const others = await new Agents(second.page).open();
   await others.says('Tasks', '1. Task of claude (running)');
-  seen.resolve();
   await agents.says('Talk', 'Still here.');
   await others.begin('codex');
   await agents.says('Tasks', 'Task of codex (awaiting-input)');

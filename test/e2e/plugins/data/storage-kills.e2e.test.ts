@@ -1,6 +1,6 @@
 import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFailed, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
@@ -62,7 +62,6 @@ test.for([
     expect(existsSync(application.order)).toBe(false);
     await application.kill();
     await application.start();
-    onTestFailed(async () => console.error('PANEL', found, '|', await application.page.locator('body').innerText().catch(String)));
     await openVault(application, outcome === 'whole' ? `Found: ${note}, ${saves + 1} saves, a token` : found);
     expect(secrets() === sealed).toBe(outcome === 'absent');
   },

@@ -241,7 +241,7 @@ test(
       SIGSTOP: /unresponsive/,
     };
     // Found out only after a while, so they do it side by side.
-    const slow = { eater: 'eat', spinner: 'spin', stopper: 'SIGSTOP' };
+    const slow = { eater: 'eat', spinner: 'spin' };
     const others = Object.keys(reasons).filter((cause) => !Object.values(slow).includes(cause));
     const deeds = others.filter((cause) => !cause.startsWith('SIG'));
     await using application = await startApplication({
@@ -250,7 +250,6 @@ test(
         sample('unruly', ['greet', ...deeds]),
         sample('eater', ['greet', 'eat']),
         sample('spinner', ['greet', 'spin']),
-        sample('stopper', ['greet']),
         sample('calm', ['greet']),
       ]),
     });
