@@ -29,7 +29,7 @@ const EXCEPTIONS = [
 /** The one rule that is left out takes long, and is never about a serious fault. */
 const EVERYTHING = { rules: { region: { enabled: false } } };
 /** All that another theme can change. */
-const COLOURS = { runOnly: ['cat.color'] };
+const COLOURS = { runOnly: { type: 'rule', values: ['color-contrast', 'link-in-text-block'] } };
 
 /** What a person who sees, hears or moves little would stumble over: one line for each element. */
 async function seriousFindings(page: Page, rules: object): Promise<readonly string[]> {
