@@ -72,7 +72,7 @@ const bench: Bench = async (compare) => {
   const placement = { product: false, packageKey: 'bench', isCurrent: () => true };
   const { createBroker } = capturePluginContainerAuthority(page, '', 'bench', { ...placement, manifest: {} } as never, {
     clock,
-    dataPlane: new PluginDataPlane(),
+    dataPlane: new PluginDataPlane(() => {}),
     captureProject: () => ({ run: (effect) => effect(), assertCurrent() {} }),
     resolveIssuedPrincipal: () => 'bench',
     windowOwnerId: () => 'window',

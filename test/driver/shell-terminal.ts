@@ -65,9 +65,11 @@ export async function openShell(
     await page.locator('.quick-pick-input').waitFor();
   }
 
+  const openTerminal = () => untilPrompt(() => page.keyboard.press('Control+Backquote'));
+
   try {
     await page.evaluate(countPrompts);
-    await untilPrompt(() => page.keyboard.press('Control+Backquote'));
+    await openTerminal();
   } catch (error) {
     await application[Symbol.asyncDispose]();
     throw error;
@@ -78,6 +80,15 @@ export async function openShell(
     rows,
     untilPrompt,
     openHistory,
+    /** Closes all tabs and opens a terminal with a new shell. */
+    async startAnew(): Promise<void> {
+      const tabs = page.locator('.tab');
+      for (let left = await tabs.count(); left > 0; left -= 1) {
+        await tabs.first().locator('.tab-close').click();
+        await expect.poll(() => tabs.count(), patience).toBeLessThan(left);
+      }
+      await openTerminal();
+    },
     run: (line: string) => untilPrompt(() => page.keyboard.type(`${line}\n`)),
     shows: (text: string) => expect.poll(async () => (await rows()).join('\n'), patience).toContain(text),
     marks: () => markElements.allTextContents(),

@@ -85,7 +85,7 @@ async function startSample(changes: { commandTimeoutMs?: number } = {}) {
   const subject = { ...placement, manifest, installationId: 'installation' };
   const { createBroker } = capturePluginContainerAuthority(page, 'principal', manifest.id, subject as never, {
     clock,
-    dataPlane: new PluginDataPlane(),
+    dataPlane: new PluginDataPlane(() => {}),
     captureProject: () => ({ run: (effect: () => unknown) => effect(), assertCurrent() {} }) as never,
     resolveIssuedPrincipal: () => manifest.id,
     windowOwnerId: () => 'window',

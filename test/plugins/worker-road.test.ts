@@ -54,21 +54,25 @@ function container(entry: object = {}) {
     const sessionId = randomUUID();
     const opening = { type: 'session-open', sessionId, pluginId: 'sample', generation, grants, ...sourceOf() };
     const opened = loader.receive({ ...opening, ...changes }, [data.port2, control.port2]);
-    return { sessionId, grants, ports: [data.port1, control.port1, windowControl], opened };
+    return { grants, ...changes, sessionId, ports: [data.port1, control.port1, windowControl], opened };
   }
   return { loader, told, workers, open, hostControl };
 }
 
-function start(entry: object, options: Partial<PluginWorkerRuntimeOptions> = {}) {
+function start(entry: object, options: Partial<PluginWorkerRuntimeOptions> = {}, changes = {}) {
   const page = container(entry);
   const own = { plugin: { id: 'sample', version: '1.0.0' }, declaredCommands: ['run'], ...options };
-  const side = windowSide(async (generation) => page.open(generation), own, { workerEntries: ['sum.js'] });
+  const side = windowSide(async (generation) => page.open(generation, changes), own, { workerEntries: ['sum.js'] });
   onTestFinished(() => side.runtime.finish());
   return { ...page, ...side };
 }
 
-async function running(setUp: (client: Client) => unknown, options: Partial<PluginWorkerRuntimeOptions> = {}) {
-  const all = start({ activate: plugin(setUp) }, options);
+async function running(
+  setUp: (client: Client) => unknown,
+  options: Partial<PluginWorkerRuntimeOptions> = {},
+  changes = {},
+) {
+  const all = start({ activate: plugin(setUp) }, options, changes);
   await all.runtime.activate();
   return all;
 }
@@ -125,6 +129,31 @@ describe('on the smallest lanes', () => {
     await expect(runtime.invoke('run')).rejects.toThrow(error);
     expect(await runtime.invoke('run')).toBe('next');
   });
+});
+
+test('a burst in the background waits its turn, and what a person asks for passes it', async () => {
+  const order: string[] = [];
+  const burst = Promise.withResolvers<unknown>();
+  const { runtime, seen } = await running(
+    ({ call, command }) => {
+      command('run', (invocation) => invocation.call('compute.start', 'asked'));
+      const calls = Array.from({ length: 100 }, (_, index) => call('compute.start', `${index}`));
+      burst.resolve(Promise.all(calls));
+    },
+    {
+      broker: {
+        async call(_method, [text]) {
+          await new Promise(setImmediate);
+          return order.push(text as string);
+        },
+      },
+    },
+    { grants: { toHost: PLUGIN_LANE_LIMITS.dataBytes, toWorker: PLUGIN_LANE_LIMITS.dataBytes } },
+  );
+  await runtime.invoke('run');
+  expect(order.length).toBeLessThan(100);
+  expect(await burst.promise).toHaveLength(100);
+  expect(seen.refusals).toEqual([]);
 });
 
 describe('commands', () => {

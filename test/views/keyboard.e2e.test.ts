@@ -25,13 +25,28 @@ const describeFocus = `(() => {
   return { name: focused.className + ' ' + name, isSeen };
 })()`;
 
+/**
+ * From the last element of the window the way leads through the browser, which gives the keyboard back a moment later.
+ * A page shown inside the window keeps it, so the wait has an end.
+ */
+const KEYBOARD_IS_BACK = `(async () => {
+  for (let wait = 0; document.activeElement === document.body && wait < 100; wait++) {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+})()`;
+
+async function pressTab(page: Page): Promise<void> {
+  await page.keyboard.press('Tab');
+  await page.evaluate(KEYBOARD_IS_BACK);
+}
+
 /** Walks through the window with Tab until it comes back to where it began. */
 async function walk(page: Page): Promise<readonly { readonly name: string; readonly isSeen: boolean }[]> {
   const stops: { name: string; isSeen: boolean }[] = [];
   while (stops.length < MOST_STOPS) {
     // In the editor Tab indents, unless Escape was pressed before.
     if (stops.at(-1)?.name.startsWith('cm-content')) await page.keyboard.press('Escape');
-    await page.keyboard.press('Tab');
+    await pressTab(page);
     const stop = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
     if (stop.name === stops[0]?.name) return stops;
     stops.push(stop);
@@ -100,7 +115,7 @@ test("Tab leads through each of a plugin's views and out of it, and is seen at e
     const stops: string[] = [];
     await page.locator('#titlebar-menu').focus();
     for (let count = 0; count < MOST_STOPS; count++) {
-      await page.keyboard.press('Tab');
+      await pressTab(page);
       const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
       if (name.endsWith('titlebar-menu')) break;
       expect(count, `${view.name} keeps the keyboard at ${name}`).toBeLessThan(MOST_STOPS - 1);
@@ -125,6 +140,27 @@ const MEETS_AGAIN = `(() => {
   return { isInside, isMet, isFree: isModal || met.has(document.getElementById('titlebar-menu')) };
 })()`;
 
+/**
+ * Walks on with Tab until an element has the keyboard for the second time. Answers what leads back there without the
+ * title bar having been reached.
+ */
+async function trapIn(page: Page, noteUnseen: (name: string) => void): Promise<string | null> {
+  await page.evaluate('globalThis.met = undefined');
+  let last = '';
+  for (let count = 0; count <= 3 * MOST_STOPS; count++) {
+    const { isInside, isMet, isFree } = (await page.evaluate(MEETS_AGAIN)) as Record<string, boolean>;
+    if (isMet) return isFree ? null : last;
+    const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
+    // What a click gave the keyboard shows no mark.
+    if (!isSeen && !isInside && last !== '') noteUnseen(name);
+    // In the editor Tab indents, unless Escape was pressed before.
+    if (name.startsWith('cm-content')) await dismissPopups(page);
+    await pressTab(page);
+    last = name;
+  }
+  return last;
+}
+
 test('from each view of the developer tools Tab leads through the window, and is seen at every stop', async () => {
   const options = await withCode();
   await using application = await startApplication(options);
@@ -133,20 +169,10 @@ test('from each view of the developer tools Tab leads through the window, and is
   for (const view of DEVELOPER_VIEWS) {
     await dismissPopups(page);
     await view.open(page, options.folder);
-    await page.evaluate('globalThis.met = undefined');
-    let last = '';
-    for (let count = 0; ; count++) {
-      const { isInside, isMet, isFree } = (await page.evaluate(MEETS_AGAIN)) as Record<string, boolean>;
-      if ((isMet && !isFree) || count > 3 * MOST_STOPS) faults.add(`${view.name} keeps the keyboard at ${last}`);
-      if (isMet || count > 3 * MOST_STOPS) break;
-      const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
-      // What a click gave the keyboard shows no mark.
-      if (!isSeen && !isInside && last !== '') faults.add(`${view.name}: ${name}`);
-      // In the editor Tab indents, unless Escape was pressed before.
-      if (name.startsWith('cm-content')) await dismissPopups(page);
-      await page.keyboard.press('Tab');
-      last = name;
-    }
+    const noteUnseen = (name: string) => faults.add(`${view.name}: ${name}`);
+    // A view that takes the keyboard late leads back to where the walk has been. A trap never lets go.
+    const trap = (await trapIn(page, noteUnseen)) && (await trapIn(page, noteUnseen));
+    if (trap !== null) faults.add(`${view.name} keeps the keyboard at ${trap}`);
   }
   expect([...faults]).toEqual([]);
-}, 900_000);
+}, 1_200_000);

@@ -1,9 +1,9 @@
 /**
- * Takes a picture of every view in both languages, two widths and two themes:
+ * Takes a picture of every view in both languages, two widths and two themes, or only of those that are named:
  *
- *     node test/views/take-pictures.ts FOLDER [part of a view's name] [en|ru] [dark|light] [900|1440]
+ *     node test/views/take-pictures.ts FOLDER [en|ru] [dark|light] [900|1440] [parts of views' names]
  */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
@@ -19,20 +19,29 @@ import {
 } from './workbench-views.ts';
 
 const THEMES = { dark: 'vorn-dark', light: 'light-modern' };
+const LANGUAGES = ['en', 'ru'];
+const WIDTHS = ['900', '1440'];
 /** Popups, fonts and colours settle within it. */
 const SETTLE_MS = 400;
+/** For one step of a view on a machine that runs much else. */
+const STEP_TIMEOUT_MS = 60_000;
 
-const [folder = '.', wanted = '', ...only] = process.argv.slice(2);
-const isWanted = (value: string, all: readonly string[]): boolean =>
-  !only.some((each) => all.includes(each)) || only.includes(value);
+const [folder = '.', ...words] = process.argv.slice(2);
+/** Those that the command names, or all when it names none. */
+const chosenOf = (all: readonly string[]): string[] => {
+  const named = all.filter((each) => words.includes(each));
+  return named.length > 0 ? named : [...all];
+};
+const choices = [...LANGUAGES, ...WIDTHS, ...Object.keys(THEMES)];
+const names = words.filter((word) => !choices.includes(word));
+const isChosen = ({ name }: WorkbenchView): boolean => names.length === 0 || names.some((part) => name.includes(part));
 
 mkdirSync(folder, { recursive: true });
 for (const [prepare, views] of [
   [withSamplePlugins, [...WORKBENCH_VIEWS, ...PLUGIN_VIEWS]],
   [withCode, DEVELOPER_VIEWS],
 ] as const) {
-  const chosen = views.filter(({ name }) => name.includes(wanted));
-  if (chosen.length > 0) await takePictures(await prepare(), chosen);
+  if (views.some(isChosen)) await takePictures(await prepare(), views);
 }
 
 /** Starts the application anew with other settings. */
@@ -41,7 +50,7 @@ async function startWith(application: Application, settings: object): Promise<Pa
   await application.kill();
   await application.start();
   const { page } = application;
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(STEP_TIMEOUT_MS);
   await page.locator('#file-tree .tree-row').first().waitFor();
   return page;
 }
@@ -51,23 +60,27 @@ async function takePictures(
   views: readonly WorkbenchView[],
 ): Promise<void> {
   await using application = await startApplication(options);
-  const themes = Object.entries(THEMES).filter(([each]) => isWanted(each, Object.keys(THEMES)));
-  for (const language of ['en', 'ru'].filter((each, _, all) => isWanted(each, all))) {
-    const page = await startWith(application, { language, theme: THEMES.dark });
-    for (const width of ['900', '1440'].filter((each, _, all) => isWanted(each, all))) {
+  // A view may need the one before it, and all need the files that the first ones open.
+  const opened = views.filter((view, at) => at < 2 || isChosen(view) || (views[at + 1] && isChosen(views[at + 1]!)));
+  const themes = chosenOf(Object.keys(THEMES)).map((theme) => ({ theme, id: THEMES[theme as keyof typeof THEMES] }));
+  for (const language of chosenOf(LANGUAGES)) {
+    for (const width of chosenOf(WIDTHS)) {
+      const page = await startWith(application, { language, theme: themes[0]?.id, restoreSession: false });
       await page.setViewportSize({ width: Number(width), height: 900 });
-      for (const view of views) {
+      for (const view of opened) {
         const picture = join(folder, `${view.name}-${language}-${width}`);
         try {
           await dismissPopups(page);
           await view.open(page, options.folder);
         } catch (error) {
-          console.error(`${picture}: ${String(error).split('\n', 2).join(' ')}`);
+          console.error(`${picture}: ${String(error).split('\n', 3).join(' ')}`);
         }
-        for (const [name, theme] of themes) {
-          await paint(page, theme);
-          await page.screenshot({ path: `${picture}-${name}.png` });
+        for (const { theme, id } of isChosen(view) ? themes : []) {
+          await paint(page, id);
+          await page.screenshot({ path: `${picture}-${theme}.png`, timeout: STEP_TIMEOUT_MS });
         }
+        // Another theme closes some popups, so the next view begins with the one that is on.
+        if (isChosen(view)) themes.reverse();
       }
     }
   }
@@ -81,8 +94,11 @@ async function paint(page: Page, theme: string): Promise<void> {
   if (changed !== settings) {
     const readGround = `getComputedStyle(document.documentElement).getPropertyValue('--bg')`;
     const before = await page.evaluate(readGround);
-    writeFileSync(file, changed);
-    while ((await page.evaluate(readGround)) === before) await pause(50);
+    // In one step: half a file would be told of.
+    writeFileSync(`${file}.new`, changed);
+    renameSync(`${file}.new`, file);
+    const end = performance.now() + STEP_TIMEOUT_MS;
+    while ((await page.evaluate(readGround)) === before && performance.now() < end) await pause(50);
   }
   await pause(SETTLE_MS);
 }

@@ -117,7 +117,8 @@ export async function dismissPopups(page: Page): Promise<void> {
 }
 
 async function togglePreview(page: Page, wanted: boolean): Promise<void> {
-  const isShown = (await page.locator('.markdown-content, .api-spec').filter({ visible: true }).count()) > 0;
+  const isShown =
+    (await page.locator('.editor-group :is(.markdown-content, .api-spec)').filter({ visible: true }).count()) > 0;
   if (isShown !== wanted) await page.keyboard.press('Control+Shift+V');
 }
 
@@ -142,7 +143,8 @@ const bottomPanel = (id: string): WorkbenchView => ({
   },
 });
 
-const SETTINGS_SECTIONS = 'interface editor files search terminal session notifications keybindings'.split(' ');
+const SETTINGS_SECTIONS =
+  'interface editor files search terminal environment session debugging notifications ai keybindings'.split(' ');
 
 const settingsSection = (id: string): WorkbenchView => ({
   name: `settings-${id}`,
@@ -154,6 +156,7 @@ const settingsSection = (id: string): WorkbenchView => ({
 
 /** The states that a window with a project can show, in an order in which each can follow the one before. */
 export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
+  { name: 'welcome', open: (page) => page.locator('#welcome').waitFor() },
   {
     name: 'editor',
     async open(page, folder) {
@@ -315,7 +318,7 @@ export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
       await page.keyboard.press('Control+P');
       await page.keyboard.type('sums.workbook');
       await page.getByRole('option', { name: 'sums.workbook' }).click();
-      await shown(page, 'Add cell');
+      await shown(page, await textIn(page, 'pluginTabs.notebookAdd'));
     },
   },
   {
@@ -451,8 +454,13 @@ async function openByName(page: Page, name: string): Promise<void> {
 /** Puts the caret into a line of the file that `DEVELOPER_VIEWS` are about. */
 async function caretIn(page: Page, text: string): Promise<void> {
   await openByName(page, 'letters.ts');
-  await page.locator('.editor-group.active .cm-content:visible').getByText(text).first().click(SLOW);
+  // A single word has an element of its own once it has its colour; before, the middle of its line would be clicked.
+  const place = page.locator('.editor-group.active .cm-content:visible').getByText(text, { exact: /^\w+$/.test(text) });
+  await place.first().click(SLOW);
 }
+
+/** Both kinds show in one place, so the keyboard tells that the rows are the new ones. */
+const REFERENCES = '[data-side-view=references] [role=tree]:focus [role=treeitem]';
 
 const inCode = (name: string, text: string, keys: string, shows: string): WorkbenchView => ({
   name: `code-${name}`,
@@ -468,6 +476,14 @@ const opening = (name: string, file: string, shows: string): WorkbenchView => ({
   async open(page) {
     await openByName(page, file);
     await page.locator(shows).first().waitFor(SLOW);
+  },
+});
+
+const unfolding = (name: string, title: MessageKey): WorkbenchView => ({
+  name,
+  async open(page) {
+    const summary = page.locator('summary:visible', { hasText: await textIn(page, title) }).first();
+    if (!(await summary.evaluate('(summary) => summary.parentElement.open'))) await summary.click();
   },
 });
 
@@ -526,8 +542,8 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
   inCode('rename', 'post', 'F2', '.inline-rename'),
   inCode('fixes', 'coutn', 'Control+.', '[role=menu]'),
   inCode('peek', 'post', 'Alt+F12', '.peek .cm-line'),
-  inCode('references', 'post', 'Alt+Shift+F12', '[data-side-view=references] [role=treeitem]'),
-  inCode('callers', 'post', 'Alt+Shift+H', '[data-side-view=references] [role=treeitem]'),
+  inCode('references', 'post', 'Alt+Shift+F12', REFERENCES),
+  inCode('callers', 'post', 'Alt+Shift+H', REFERENCES),
   inCode('symbols', 'post', 'Control+F12', '.quick-pick-item'),
   inCode('breadcrumbs', 'closed;', 'Control+Shift+Period Enter', '[role=option]'),
   inCode('why', 'closed;', 'Alt+Shift+F1', '.why-facts'),
@@ -568,6 +584,14 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
       await caretIn(page, 'const wax');
       if ((await page.locator('.cm-breakpoint-on').count()) === 0) await page.keyboard.press('F9');
       await page.locator('.cm-breakpoint-on').click({ button: 'right' });
+      await page.getByRole('menu').waitFor(SLOW);
+    },
+  },
+  {
+    name: 'breakpoint-edit',
+    open: async (page) => {
+      await page.locator('.cm-breakpoint-on').click({ button: 'right' });
+      await page.getByRole('menuitem', { name: await textIn(page, 'debug.breakpointEdit') }).click();
     },
   },
   {
@@ -649,11 +673,31 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
     name: 'plugins',
     async open(page) {
       await page.keyboard.press('Control+Shift+X');
-      await page.locator('.tab.active .tab-close').first().waitFor();
+      await page.locator('.core-view:focus-within .plugins-pane:not([aria-busy])').waitFor(SLOW);
+    },
+  },
+  unfolding('plugin-permissions', 'plugins.permissionsTitle'),
+  {
+    name: 'plugin-native-access',
+    async open(page) {
+      await page.getByRole('button', { name: await textIn(page, 'plugins.nativeAuthority') }).click();
+      await page.locator('.plugin-card-section:visible').first().waitFor();
     },
   },
   {
+    name: 'plugin-capacity',
+    async open(page) {
+      await page.getByRole('button', { name: await textIn(page, 'plugins.capacity'), exact: true }).click();
+      await page.locator('.plugin-capacity-summary').waitFor();
+    },
+  },
+  settingsSection('plugins'),
+  bottomPanel('plugin-log'),
+  {
     name: 'about',
-    open: (page) => runCommand(page, 'commands.about'),
+    async open(page) {
+      await runCommand(page, 'commands.about');
+      await page.getByRole('dialog').waitFor(SLOW);
+    },
   },
 ];

@@ -6,6 +6,12 @@ import {
 } from '#contracts/plugin-api/workers/lanes/calls.ts';
 import { PLUGIN_LANE_LIMITS } from '#contracts/plugin-api/workers/lanes/limits.ts';
 import { measurePluginContainerWire } from '#contracts/plugin-api/workers/lanes/measure.ts';
+import {
+  pluginBrokerWorkload,
+  PluginBrokerWorkloadBudget,
+  type PluginBrokerWorkload,
+  type PluginBrokerWorkloadSlots,
+} from '#core/shared/plugin-api/lanes/broker-workloads.ts';
 import { stampPluginLaneEnvelope } from '#core/shared/plugin-api/lanes/envelope.ts';
 import { PluginLaneExhaustedError } from '#core/shared/plugin-api/lanes/host/contract.ts';
 import type { PluginLanePort, PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
@@ -34,8 +40,17 @@ export class WorkerOutbox {
   readonly #start: PluginWorkerStart;
   readonly #port: PluginLanePort;
   readonly #queue: (Outgoing | (() => void))[] = [];
-  /** All else passes these: the answers that free a slot may depend on it. */
-  readonly #awaitingSlot: Outgoing[] = [];
+  /**
+   * All else passes these: the answers that free a slot may depend on it. What a person waits for leaves first, and
+   * the rest as its workload has room: the host refuses what is above it.
+   */
+  readonly #awaitingSlot: Readonly<Record<PluginBrokerWorkload, Outgoing[]>> = {
+    interactive: [],
+    background: [],
+    observer: [],
+  };
+  readonly #workloads = new PluginBrokerWorkloadBudget();
+  #slots: PluginBrokerWorkloadSlots | null = null;
   #waitingBytes = 0;
   #onConsumed: (() => void) | null = null;
 
@@ -83,7 +98,7 @@ export class WorkerOutbox {
 
   /** Takes back a call that has not left yet. */
   withdraw(requestId: string): boolean {
-    for (const list of [this.#awaitingSlot, this.#queue]) {
+    for (const list of [...Object.values(this.#awaitingSlot), this.#queue]) {
       const index = list.findIndex((item) => typeof item === 'object' && item.request === requestId);
       if (index < 0) continue;
       this.#waitingBytes -= (list.splice(index, 1)[0] as Outgoing).bytes;
@@ -96,6 +111,14 @@ export class WorkerOutbox {
   /** Only after the loader has freed the call's slot, or has been sent the credit at which it will. */
   endCall(requestId: string): void {
     this.#replies.release(requestId);
+    this.#workloads.release(requestId);
+    this.#pump();
+  }
+
+  /** Calls that have left keep their slots, also above a smaller budget. */
+  setBudget(budget: PluginBrokerWorkloadSlots & { readonly laneBytes?: number | undefined }): void {
+    if (budget.laneBytes !== undefined) this.window.setTargetBytes(budget.laneBytes);
+    this.#slots = budget;
     this.#pump();
   }
 
@@ -112,19 +135,15 @@ export class WorkerOutbox {
     const request = pluginLaneRequestKey('worker', message);
     const outgoing = { ...item, request, replyBytes: pluginLaneRequestBytes('worker', message) };
     this.#waitingBytes += item.bytes;
-    (request === null ? this.#queue : this.#awaitingSlot).push(outgoing);
+    (request === null ? this.#queue : this.#awaitingSlot[workloadOf(message)]).push(outgoing);
     this.#pump();
   }
 
   #pump(): void {
-    for (
-      let [call] = this.#awaitingSlot;
-      call && this.#replies.fitsReserve(call.replyBytes);
-      [call] = this.#awaitingSlot
-    ) {
-      // An id that is open already takes no second slot here. The loader ends a plugin that reuses one.
-      this.#replies.reserve(call.request as string, call.replyBytes);
-      this.#queue.push(...this.#awaitingSlot.splice(0, 1));
+    for (const [workload, calls] of Object.entries(this.#awaitingSlot)) {
+      while (calls[0] && this.#takesSlot(calls[0], workload as PluginBrokerWorkload)) {
+        this.#queue.push(...calls.splice(0, 1));
+      }
     }
     for (let [item] = this.#queue; item; [item] = this.#queue) {
       if (typeof item === 'object' && !this.window.charge(item.bytes, item.terminal)) return;
@@ -137,4 +156,21 @@ export class WorkerOutbox {
       this.#port.postMessage(item.envelope);
     }
   }
+  #takesSlot({ request, replyBytes }: Outgoing, workload: PluginBrokerWorkload): boolean {
+    const id = request as string;
+    // An id that is open already takes no second slot here. The loader ends a plugin that reuses one.
+    if (this.#replies.hasReserve(id)) return true;
+    const { reserveSlots } = this.#replies.limits;
+    return (
+      this.#replies.fitsReserve(replyBytes) &&
+      this.#workloads.admit(id, workload, reserveSlots, 0, Infinity, this.#slots) &&
+      this.#replies.reserve(id, replyBytes)
+    );
+  }
+}
+
+function workloadOf({ type, method, args, invocationId }: PluginWireMessage): PluginBrokerWorkload {
+  // Whether the call is valid at all is for the host to say.
+  if (type !== 'broker-call' || typeof method !== 'string' || !Array.isArray(args)) return 'interactive';
+  return pluginBrokerWorkload(method, args, invocationId as string | undefined);
 }

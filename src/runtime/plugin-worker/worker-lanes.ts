@@ -9,7 +9,7 @@ import {
 } from '#contracts/plugin-api/workers/lanes/calls.ts';
 import { PLUGIN_LANE_CODES, PLUGIN_LANE_LIMITS } from '#contracts/plugin-api/workers/lanes/limits.ts';
 import { BrokerResultAssembly } from '#contracts/plugin-api/workers/lanes/result-assembly.ts';
-import { isPluginLaneGrant } from '#contracts/plugin-api/workers/lanes/grants.ts';
+import { isPluginRuntimeBudgetMessage } from '#contracts/plugin-api/workers/runtime-profiles.ts';
 import { stampPluginLaneEnvelope, unwrapPluginLaneEnvelope } from '#core/shared/plugin-api/lanes/envelope.ts';
 import type { PluginLanePorts, PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
 import { remember } from '#core/shared/plugin-api/lanes/recent.ts';
@@ -90,9 +90,7 @@ export class PluginWorkerLanes {
     if (message.type === 'lane-credit') return this.#outbox.credit(message['messages']);
     if (!LOADER_ONLY.has(message.type)) this.#credit();
     if (BROKER_ANSWERS.has(message.type)) return this.#brokerAnswer(message);
-    if (message.type === 'runtime-budget' && isPluginLaneGrant(message['laneBytes'])) {
-      this.#outbox.window.setTargetBytes(message['laneBytes']);
-    }
+    if (isPluginRuntimeBudgetMessage(message, PLUGIN_LANE_LIMITS.reserveSlots)) this.#outbox.setBudget(message);
     const answered = pluginLaneTerminalKey('host', message);
     if (answered !== null) this.#outbox.endCall(answered);
     if (this.#openHostCall(message)) this.#deliver(message, ports);

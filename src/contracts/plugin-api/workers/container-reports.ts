@@ -76,3 +76,11 @@ export interface PluginContainerCapacityReport {
   /** Oldest first. */
   readonly diagnostics: readonly PluginContainerCapacityDiagnostic[];
 }
+
+/** How a container's page is walled in. Null is what can't be found out. */
+export interface PluginContainerContainment {
+  readonly partition: string;
+  readonly sandboxed: boolean;
+  readonly servedCsp: string | null;
+  readonly fetchBlocked: boolean | null;
+}

@@ -1,4 +1,5 @@
 import { oneWay } from './channel.ts';
+import { pluginContainerProbeChannels } from './plugins/containers.ts';
 
 const command = (name: string) => oneWay<() => void>(`app:automation-${name}`, [], { binding: 'window' });
 
@@ -15,4 +16,5 @@ export const automationChannels = {
   automationProfileReveal: command('profile-reveal'),
   automationProfileOpen: command('profile-open'),
   automationOpenSettings: command('open-settings'),
+  ...pluginContainerProbeChannels,
 };

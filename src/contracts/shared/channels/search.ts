@@ -45,6 +45,10 @@ export interface ReplaceAnswer {
   readonly changedFiles: number;
   readonly replacements: number;
   readonly failures: readonly { readonly path: string; readonly error: string }[];
+  /** Files that were left out for their size and may hold matches. */
+  readonly skippedLargeFiles?: number;
+  /** There may be matches in further files, which were not looked at. */
+  readonly truncated?: boolean;
 }
 
 /** A query is a line or a paragraph, not a file. */

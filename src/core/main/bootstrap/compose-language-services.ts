@@ -101,6 +101,7 @@ export function composeLanguageServices(
           ? []
           : inWindow(() => [...settings.get().languageServers.map(asWritten), ...pluginServers(plugins)]),
       resolveLaunch: (...args) => inWindow(resolveLaunch, ...args),
+      onSpawned: (child) => host.programs.watch(child),
       idleTimeout: () => inWindow(() => settings.get().lspIdleShutdownMinutes * MINUTE_MS),
       resolveInside(path) {
         try {

@@ -1,8 +1,10 @@
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
+import path from 'node:path';
 import { pluginListingChannels } from '#contracts/shared/channels/plugins/plugins.ts';
 import { isNotFound } from '../filesystem/file-errors.ts';
 import { registerPluginRuntimeCatalogueIpc } from '../ipc/plugins/packages/listing-channels.ts';
 import { pluginDirectories } from '../plugin-host/manager/directories.ts';
+import { HTTP_TRANSFER_JOURNAL_FILENAME } from '../plugin-host/transfers/http/limits.ts';
 import type { HostServices, LazyFeature } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
 import type { PluginCore } from './plugins/compose-manager.ts';
@@ -43,7 +45,16 @@ export function composePlugins(
     },
     lazy: (families, compose) => features.lazy(families, async (host) => compose({ ...host, ...(await whole()) })),
   };
-  const joined = joinPluginFeatures(plugins, neighbours);
+  const joined = joinPluginFeatures(plugins, neighbours, host.automation);
+  features.join({
+    // Also of a plugin that is gone, with which the plugin host may have gone too.
+    async onStarted() {
+      const downloads = path.join(host.userDataDirectory, HTTP_TRANSFER_JOURNAL_FILENAME);
+      if (!existsSync(downloads)) return;
+      const { HttpTransferTempJournal } = await import('../plugin-host/transfers/http/downloads/temporary-files.ts');
+      await new HttpTransferTempJournal(downloads, host.instances).recover();
+    },
+  });
 
   const { builtin, installed } = pluginDirectories(host);
   const hasPlugins = (): boolean =>

@@ -134,6 +134,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     workspaces,
     access,
     processes,
+    programs,
     terminalLaunches: new TerminalLaunchStores(),
     person: composePersonEnvironment(environment, homeDirectory),
     diagnostics,

@@ -10,6 +10,7 @@ import type { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import type { FileAccess } from '../filesystem/access/file-access.ts';
 import type { TerminalLaunchStores } from '../ipc/terminal/launch-stores.ts';
 import type { createProcessExecution } from '../platform/process/process-execution.ts';
+import type { RunningPrograms } from '../platform/process/running-programs.ts';
 import type { SecretsStore } from '../settings/secrets/secrets-store.ts';
 import type { SettingsAnnouncer } from '../settings/settings-announcer.ts';
 import type { SettingsStore } from '../settings/settings-store.ts';
@@ -55,6 +56,8 @@ export interface HostServices {
   readonly workspaces: WorkspaceStore;
   readonly access: FileAccess;
   readonly processes: ReturnType<typeof createProcessExecution>;
+  /** Told of each program that is started past `processes` and goes on running. */
+  readonly programs: Pick<RunningPrograms, 'watch'>;
   /** Whoever hands out run tokens registers its store here. */
   readonly terminalLaunches: TerminalLaunchStores;
   readonly person: PersonEnvironment;

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { fileChannels } from '#contracts/shared/channels/files.ts';
@@ -104,4 +104,16 @@ test('a folder is followed on when the project beside it is closed', async () =>
   writeFileSync(file, '');
   await vi.waitFor(() => expect(changed).toContain(file), 20_000);
   expect(unavailable).toEqual([]);
+});
+
+test('a start without plugins removes the unfinished download that a killed one left', async () => {
+  const folder = temporaryFolder();
+  const file = path.join(folder, `.download.${'a'.repeat(48)}.part`);
+  writeFileSync(file, 'half');
+  mkdirSync(path.join(folder, 'data'));
+  const journal = JSON.stringify({ version: 1, temps: [{ file, instance: 'gone' }] });
+  writeFileSync(path.join(folder, 'data/plugin-http-transfers.json'), journal);
+  const shell = await startIn(folder);
+  await vi.waitFor(() => expect(existsSync(file)).toBe(false), 10_000);
+  await quit(shell);
 });

@@ -9,7 +9,7 @@ import { composeWindows } from './compose-windows.ts';
 import type { HostServices } from './feature.ts';
 import { joinFeatures } from './features.ts';
 import type { HostFeatures } from './host-features.ts';
-import type { PluginHostComposition } from './start/plugin-startup.ts';
+import { type PluginHostComposition, withPluginHost } from './start/plugin-startup.ts';
 import { prepareStart } from './start/prepare-start.ts';
 import type { PluginFeatures, ProductNeighbours } from './plugins/feature.ts';
 import type { MainStartupMetrics } from './start/startup-metrics.ts';
@@ -88,8 +88,7 @@ export function registerIpcHandlers({ host, features, channels }: HostCore, prod
 /** Builds the host's object graph, registers every channel, then opens the first window. */
 export async function startHost(options: HostOptions, prepared = prepareStart(options)): Promise<RunningHost> {
   const { shell, metrics, product = {} } = options;
-  const { pluginHost = prepared.pluginHost } = product;
-  const pluginStartup = prepared.pluginsAvailable ? { ...prepared, pluginHost } : prepared;
+  const pluginStartup = withPluginHost(prepared, product.pluginHost);
   const core = composeServices({ ...options, pluginStartup, policy: product.policy ?? PRODUCT_POLICY });
   const { host, features } = core;
   const startupFolder = host.settings.activeWorkspace;

@@ -15,6 +15,7 @@ import {
 import {
   EMPTY_PLUGIN_HOST_COMPOSITION,
   initializePluginStartup,
+  withPluginHost,
   isolatedHomeEnvironment,
 } from './start/plugin-startup.ts';
 import { apiOf, startTestHost } from './testing.ts';
@@ -113,11 +114,9 @@ test('only an end-to-end run picks a folder by itself', async () => {
 
 test('"--disable-plugins" leaves the product and a development session out', () => {
   const start = (...argv: string[]) =>
-    initializePluginStartup(
-      isolatedHomeEnvironment,
-      argv,
+    withPluginHost(
+      initializePluginStartup(isolatedHomeEnvironment, argv, () => ({ session: 1 }) as never),
       { ideActionProvider: 'own' },
-      () => ({ session: 1 }) as never,
     );
   expect(start()).toEqual({
     pluginsAvailable: true,

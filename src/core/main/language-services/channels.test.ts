@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { globSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { describe, expect, test } from 'vitest';
@@ -100,6 +100,16 @@ describe('the servers of a file', () => {
     writeFileSync(gate, '');
     expect(await early).toMatchObject({ ok: false, code: LSP_REQUEST_CANCELLED });
     await shown(window, opened).toEqual(['new', 'new']);
+  });
+
+  test.skipIf(process.platform === 'win32')('are written down, so that the start after a kill ends them', async () => {
+    const { host, open } = await startLanguageHost(twoServers());
+    await open('a.x', 'text');
+    const written = (): unknown[] => {
+      const [file = ''] = globSync(join(host.userDataDirectory, 'programs/*'));
+      return file ? (JSON.parse(readFileSync(file, 'utf8')) as unknown[]) : [];
+    };
+    await expect.poll(written).toHaveLength(2);
   });
 
   test('all get the text that one request brings', async () => {

@@ -151,6 +151,7 @@ export class ClientPool {
       runtime: options.runtime,
       resolveLaunch: options.resolveLaunch ?? resolveLanguageServerLaunch,
       hooks: createProviderConnectionHooks(context),
+      onSpawned: options.onSpawned,
       schemaContent: options.fetch && schemaContentReader(options, retire.signal),
       signal: retire.signal,
     });

@@ -75,6 +75,8 @@ export interface LanguageServerManagerOptions {
   readonly runtime: RuntimeOverrides;
   readonly protocolRuntime: Pick<ProtocolJsonPool, 'retain'>;
   readonly resolveLaunch?: LaunchResolver;
+  /** Told of each server's process. */
+  readonly onSpawned?: (child: ServerProcess) => void;
   /** In milliseconds, asked whenever a server becomes idle; with 0 it keeps running. */
   readonly idleTimeout?: () => number;
   readonly idleTimeoutMs?: number;

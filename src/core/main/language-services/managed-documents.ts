@@ -1,10 +1,10 @@
 import { LSP_REQUEST_CANCELLED, type LspDocument, type LspDocumentEdit } from '#contracts/shared/lsp/records.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { comparableFsPath } from '../platform/paths/comparable-path.ts';
 import { clientKeyOf, type ClientPool, type PooledClient } from './client-pool.ts';
 import type { LanguageServerClient } from './client/client.ts';
 import { isAcquisitionFailure } from './packages/contract.ts';
-import { messageOf } from './protocol/server-requests.ts';
 import { workspaceRootForLanguageServer } from './routing.ts';
 import { pullProviderDiagnostics } from './traffic/pull.ts';
 
@@ -134,7 +134,7 @@ export class ManagedDocuments {
       try {
         if (!client.closed) return tell(client);
       } catch (error) {
-        console.warn(`[lsp] ${client.config.id} took no change: ${messageOf(error)}`);
+        console.warn(`[lsp] ${client.config.id} took no change: ${failureText(error)}`);
       }
       this.#pool.evictClient(pooled);
       return false;
@@ -174,7 +174,7 @@ export class ManagedDocuments {
         state: 'failed',
         // In the words of the install's own last record, so that the window tells it once.
         ...(isAcquisitionFailure(error) && { code: error.code }),
-        detail: messageOf(error),
+        detail: failureText(error),
       });
       throw error;
     }

@@ -7,12 +7,10 @@ import {
   whenChanged,
 } from '../settings/settings-followers.ts';
 import { createPluginSettingsFollower } from '../settings/plugin-settings-follower.ts';
-import type { SettingsService } from '../settings/settings-service.ts';
+import { rejectedSettingsNotice } from '../settings/rejected-settings-notice.ts';
 import { applyDomTranslations } from '../ui/kit/translate-page.ts';
 import type { CommandPalette } from '../ui/palette/command-palette.ts';
-import type { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { AppRuntime } from './app-runtime.ts';
-import type { Status } from './compose-status.ts';
 import type { WindowFeature, WorkbenchServices } from './features/contract.ts';
 import type { FeatureSet } from './features/feature-set.ts';
 
@@ -87,28 +85,4 @@ export function composeSettings(ports: SettingsCompositionPorts): WindowFeature 
     (await screen.load()).open(await Promise.all(additions), features.ports.pluginSettings);
   };
   return { routes: { settings: () => ports.runBackground('open settings', openScreen) } };
-}
-
-/** Tells what the settings files state that can't be used, each time something is new there, and keeps it listed. */
-function rejectedSettingsNotice(
-  settings: Pick<SettingsService, 'rejected'>,
-  status: Pick<Status, 'notify'>,
-  journal: Pick<EnvironmentJournal, 'report' | 'resolve'>,
-): SettingsFollower {
-  /** The members of each file that were told, joined; null for a file that can't be read at all. */
-  let told: ReadonlyMap<string, string | null> = new Map();
-  const tell = (): void => {
-    const rejected = new Map(settings.rejected.map(({ file, keys }) => [file, keys?.join(', ') ?? null]));
-    for (const file of told.keys()) if (!rejected.has(file)) journal.resolve(`settings:rejected:${file}`);
-    for (const [file, keys] of rejected) {
-      if (told.get(file) === keys) continue;
-      const detail = keys === null ? t('settings.rejectedFile', { file }) : t('settings.rejectedKeys', { file, keys });
-      status.notify(detail, true);
-      const title = t('journal.settingsRejected');
-      journal.report({ id: `settings:rejected:${file}`, severity: 'degraded', title, detail });
-    }
-    told = rejected;
-  };
-  tell();
-  return { applySettings: tell };
 }

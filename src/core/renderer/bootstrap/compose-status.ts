@@ -66,12 +66,12 @@ export function composeStatus(ports: StatusPorts): Status {
   const chooseEncoding = async (tabId: string, current: FileEncoding): Promise<void> => {
     const tabs = ports.tabs();
     const tab = tabs?.groups.findTab(tabId)?.tab;
-    if (!tabs || !tab) return;
+    if (!tabs || !tab || (tab.filePath === undefined && keepsForm(tabId))) return;
     const action = await showQuickPick({
       placeholder: t('statusbar.encoding'),
       items: [
         ...(tab.filePath === undefined ? [] : [{ id: 'reopen', label: t('statusbar.reopenWithEncoding') }]),
-        ...(isReadOnly(tabId) ? [] : [{ id: 'save', label: t('statusbar.saveWithEncoding') }]),
+        ...(keepsForm(tabId) ? [] : [{ id: 'save', label: t('statusbar.saveWithEncoding') }]),
       ],
     });
     if (!action) return;
@@ -89,11 +89,13 @@ export function composeStatus(ports: StatusPorts): Status {
     update();
   };
 
-  /** Of a file that is no text in its encoding. */
-  const isReadOnly = (tabId: string): boolean => ports.tabs()?.sessions.getEditor(tabId)?.view.state.readOnly === true;
+  /** Of a file that is no text in its encoding, and of a guarded one, which its owner writes. */
+  const keepsForm = (tabId: string): boolean =>
+    ports.tabs()?.groups.findTab(tabId)?.tab.kind === 'protected' ||
+    ports.tabs()?.sessions.getEditor(tabId)?.view.state.readOnly === true;
 
   const chooseEol = async (tabId: string): Promise<void> => {
-    if (isReadOnly(tabId)) return;
+    if (keepsForm(tabId)) return;
     const tabs = ports.tabs();
     const items = [
       { id: 'lf', label: 'LF', description: 'Linux, macOS' },

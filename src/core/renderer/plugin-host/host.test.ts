@@ -184,6 +184,14 @@ test('two plugins that declare the same agent contribution each start for their 
   await expect(host.deferred.activateForAgent('first', 'other')).rejects.toThrow('does not declare');
 });
 
+test('an agent contribution of a plugin that has failed says so', async () => {
+  const { host } = await started([
+    { id: 'broken', manifest: { activationEvents: ['onAgent:review'] }, activate: fail },
+  ]);
+  await host.deferred.activateForAgent('broken', 'review');
+  await expect(host.deferred.activateForAgent('broken', 'review')).rejects.toThrow('Plugin broken readiness failed');
+});
+
 test('an unattended demand that keeps meeting moved facts is reported once, and the plugin goes on waiting', async () => {
   const { host, api, reports, notices } = await started([{ id: 'moving' }]);
   const prepare = vi.spyOn(api, 'pluginsPrepareRuntime').mockRejectedValue(new Error('plugin_activation_facts_fenced'));

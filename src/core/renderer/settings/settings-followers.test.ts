@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { currentLanguage, setLanguage } from '#contracts/shared/i18n/translation.ts';
-import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import type { RejectedSettings, SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { createPluginSettingsFollower } from './plugin-settings-follower.ts';
+import { rejectedSettingsNotice } from './rejected-settings-notice.ts';
 import { onSettingsApplied, whenChanged } from './settings-followers.ts';
 
 const unchanged = { themeChanged: false, languageChanged: false };
@@ -72,4 +73,29 @@ test('plugins start and stop with the settings: once for each change, again afte
   choose(true);
   expect(host.syncEnabled).toHaveBeenCalledTimes(3);
   expect(host.fireTheme).not.toHaveBeenCalled();
+});
+
+test('what a settings file states wrongly is told until it is mended', () => {
+  let shown: readonly string[] = [];
+  const status = {
+    notify(message: string) {
+      shown = [...shown, message];
+      return () => void (shown = shown.filter((each) => each !== message));
+    },
+  };
+  const journal = { report: vi.fn(), resolve: vi.fn() };
+  const settings: { rejected: readonly RejectedSettings[] } = { rejected: [{ file: 'a.json', keys: null }] };
+  const follower = rejectedSettingsNotice(settings, status, journal);
+  const follow = (keys?: readonly string[]): void => {
+    settings.rejected = keys ? [{ file: 'a.json', keys }] : [];
+    follower.applySettings?.(withSettings({}), unchanged);
+  };
+  expect(shown).toEqual([expect.stringContaining('can’t be read')]);
+  follow(['tabSize']);
+  follow(['tabSize']);
+  expect(shown).toEqual([expect.stringContaining('tabSize')]);
+  expect(journal.report).toHaveBeenCalledTimes(2);
+  follow();
+  expect(shown).toEqual([]);
+  expect(journal.resolve).toHaveBeenCalledOnce();
 });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { compileExclusions, isGlobToggleMap } from './exclusions.ts';
-import { MAX_EXCLUDE_PATTERN_LENGTH } from './limits.ts';
+import { MAX_EXCLUDE_PATTERN_LENGTH, MAX_EXCLUDE_PATTERNS } from './limits.ts';
 import { relativeWithin, withinIncludedDirectory } from './path-relation.ts';
 
 test('an exclusion covers what lies below a match, and a malformed pattern excludes nothing', () => {
@@ -10,6 +10,19 @@ test('an exclusion covers what lies below a match, and a malformed pattern exclu
   expect(exclusions.matches('src/main.ts')).toBe(false);
   expect(exclusions.matches('')).toBe(false);
   expect(exclusions.matches('a.TMP')).toBe(true);
+});
+
+test('a long list of patterns is tried in steps', () => {
+  const names = Array.from({ length: MAX_EXCLUDE_PATTERNS }, (_, index) => `name${index}`);
+  const exclusions = compileExclusions(names);
+  for (const path of ['src/main.ts', `src/${names.at(-1)}/x`, names[0]!, '']) {
+    const steps = exclusions.matchSteps(path);
+    let taken = 0;
+    let step = steps.next();
+    for (; !step.done; step = steps.next()) taken += 1;
+    expect(step.value).toBe(exclusions.matches(path));
+    expect(taken > 4).toBe(path.startsWith('src'));
+  }
 });
 
 test('a toggle map is a plain record of patterns and switches', () => {

@@ -1,6 +1,6 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { type GlobMatcher, globToRegExp } from './glob.ts';
-import { MAX_EXCLUDE_PATTERN_LENGTH, MAX_EXCLUDE_PATTERNS } from './limits.ts';
+import { MAX_EXCLUDE_PATTERN_LENGTH, MAX_EXCLUDE_PATTERNS, PATTERNS_PER_STEP } from './limits.ts';
 
 /** The "files.exclude" and "search.exclude" settings: globs, each switched on or off. */
 export type GlobToggleMap = Readonly<Record<string, boolean>>;
@@ -8,6 +8,8 @@ export type GlobToggleMap = Readonly<Record<string, boolean>>;
 /** Answers whether any of a list of globs covers a path, or a directory above it. */
 export interface ExclusionMatcher {
   matches(path: string): boolean;
+  /** The same in steps of some patterns: a project may list hundreds that each take their time. */
+  matchSteps(path: string): Generator<void, boolean, void>;
 }
 
 export function isGlobToggleMap(value: unknown): value is GlobToggleMap {
@@ -44,6 +46,15 @@ export function* compileExclusionSteps(patterns: readonly string[]): Generator<v
     matches(path) {
       const subject = path.replaceAll('\\', '/');
       return subject !== '' && matchers.some((matcher) => matcher.test(subject));
+    },
+    *matchSteps(path) {
+      const subject = path.replaceAll('\\', '/');
+      if (subject === '') return false;
+      for (const [index, matcher] of matchers.entries()) {
+        if (matcher.test(subject)) return true;
+        if ((index + 1) % PATTERNS_PER_STEP === 0) yield;
+      }
+      return false;
     },
   };
 }

@@ -1,6 +1,9 @@
 /** Patterns in one "files.exclude" or "search.exclude" map: each is tried on every listed path. */
 export const MAX_EXCLUDE_PATTERNS = 256;
 
+/** Patterns tried on a path in one step: more than most projects list, and together done in a fraction of a millisecond. */
+export const PATTERNS_PER_STEP = 16;
+
 /** Characters of one exclusion pattern, far above what a person writes. */
 export const MAX_EXCLUDE_PATTERN_LENGTH = 512;
 

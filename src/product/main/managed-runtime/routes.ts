@@ -1,19 +1,11 @@
 /** Which requests of a plugin reach its runtime. All others would hand out keys, or read any file of the person's. */
 import type { ManagedRuntimeOwner } from '#core/main/plugin-host/services/calls/managed-runtime.ts';
+import type { ManagedRuntimeRoute } from '#core/main/plugin-host/transfers/http/requests/requests.ts';
 import { ManagedOpencodeError } from './errors.ts';
 import { createEventRedactor, redactAnswer } from './events.ts';
 import { assertNoRuntimeConfiguration, type ManagedOpencodeHost } from './host.ts';
 import { projectManagedModelCatalogue } from './models.ts';
 import { basicAuthorization } from './sessions.ts';
-
-export interface ManagedRuntimeRoute {
-  readonly url: string;
-  readonly headers: Readonly<Record<string, string>>;
-  readonly prepare: (signal: AbortSignal) => Promise<void>;
-  /** It takes a whole answer, or a stream's whole lines in their order. */
-  readonly rewrite: (text: string) => string;
-  readonly stream: boolean;
-}
 
 interface AllowedPath {
   readonly methods: readonly string[];

@@ -9,6 +9,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { NATIVE_MANIFEST, sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginContainerCapacityReport } from '#contracts/plugin-api/workers/container-reports.ts';
+import { PLUGIN_CONTAINER_CONTENT_SECURITY_POLICY } from '#core/main/plugin-host/runtime/containers/pages/container-session.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeProject } from '../../../driver/fixture.ts';
@@ -119,8 +120,12 @@ class Plugins {
     return this.#application.page.evaluate('vorn.pluginContainerCapacity()');
   }
 
+  async containerOf(id: string) {
+    return (await this.capacity()).containers.find(({ plugins }) => plugins[0]?.pluginId === id)!;
+  }
+
   async pidOf(id: string): Promise<number> {
-    return (await this.capacity()).containers.find(({ plugins }) => plugins[0]?.pluginId === id)!.pid!;
+    return (await this.containerOf(id)).pid!;
   }
 
   async greet(id: string): Promise<number> {
@@ -208,6 +213,9 @@ test(
     ];
     writeFileSync(join(folder, 'job.json'), JSON.stringify(targets));
     expect(await plugins.ask('walls', 'roads')).toEqual({ tried: 39, open: [] });
+    const { containerId } = await plugins.containerOf('walls');
+    const walls = await application.page.evaluate(`vorn.automationContainerContainment('${containerId}')`);
+    expect(walls).toMatchObject({ fetchBlocked: true, servedCsp: PLUGIN_CONTAINER_CONTENT_SECURITY_POLICY });
     expect({ arrivals, accepted: accepted() }).toEqual({ arrivals: 0, accepted: before });
   },
   LONG,

@@ -1,5 +1,6 @@
 import type {
   PluginContainerCapacityReport,
+  PluginContainerContainment,
   PluginContainerOpenAnswer,
 } from '../../../plugin-api/workers/container-reports.ts';
 import { PLUGIN_CONTAINER_HOLDS, type PluginContainerHold } from '../../../plugin-api/workers/container-session.ts';
@@ -35,6 +36,20 @@ export const pluginContainerChannels = {
   }),
   /** False when it had stopped already. */
   pluginContainerStop: request<(containerId: string) => boolean>('plugin-container:stop', [containerId], {
+    binding: 'window',
+  }),
+};
+
+/** For automated end-to-end runs only: what is known of a container's walls, and a way to see its watchdog at work. */
+export const pluginContainerProbeChannels = {
+  /** Null when there is no such container. */
+  automationContainerContainment: request<(containerId: string) => PluginContainerContainment | null>(
+    'plugin-container:containment',
+    [containerId],
+    { binding: 'window' },
+  ),
+  /** Keeps the main thread of the container's page busy for a while. False when there is no such container. */
+  automationContainerStall: request<(containerId: string) => boolean>('plugin-container:stall', [containerId], {
     binding: 'window',
   }),
 };

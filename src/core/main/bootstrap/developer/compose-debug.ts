@@ -53,6 +53,7 @@ export function composeDebug(
         return adapter ? { adapter, configuration } : await resolveAdapterLaunch(page, chosen, configuration, ...rest);
       },
       launchEnvironment: (root) => workflowFor(page).inheritedEnvironment(root),
+      onSpawned: (child) => host.programs.watch(child),
       authorize: (path, root) => access.resolveWithin(path, root, 'read').canonicalPath,
       java: javaDebuggingThrough(async () => (await languages.load()).managerFor(page).javaDebugPorts()),
       emit(event) {

@@ -1,17 +1,26 @@
 import { randomUUID } from 'node:crypto';
 import { availableParallelism, totalmem } from 'node:os';
+import { performance } from 'node:perf_hooks';
 import { pluginContainerSourceViolation } from '#contracts/plugin-api/workers/linkage/sources.ts';
 import { selectPluginRuntimeProfile } from '#contracts/plugin-api/workers/runtime-profiles.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
-import { registerPluginContainerIpc, type PluginContainerIpcPorts } from '../../ipc/plugins/container-channels.ts';
+import {
+  registerPluginContainerIpc,
+  registerPluginContainerProbeIpc,
+  type PluginContainerIpcPorts,
+} from '../../ipc/plugins/container-channels.ts';
 import { PluginContainerEvents } from '../../ipc/plugins/container-events.ts';
 import { PluginDataPlane } from '../../plugin-host/runtime/broker/data-plane.ts';
+import { PLUGIN_BROKER_FAILED } from '../../plugin-host/runtime/broker/session-broker.ts';
 import { builtContainerRuntime } from '../../plugin-host/runtime/containers/assets/built-runtimes.ts';
 import { pluginContainerBudgetProfile } from '../../plugin-host/runtime/containers/pages/budget-profile.ts';
 import type { PluginContainerPagePorts } from '../../plugin-host/runtime/containers/pages/container-page.ts';
 import { PluginContainerPages } from '../../plugin-host/runtime/containers/pages/container-pages.ts';
-import { createPluginRuntimeBudget } from '../../plugin-host/runtime/containers/supervisor/runtime-budget.ts';
+import {
+  PluginRuntimeGovernor,
+  type PluginHostLoad,
+} from '../../plugin-host/runtime/containers/supervisor/runtime-budget.ts';
 import { PluginContainerSupervisor } from '../../plugin-host/runtime/containers/supervisor/supervisor.ts';
 import { describePluginContainerCapacity } from '../../plugin-host/runtime/containers/watchdog/capacity-report.ts';
 import { PluginContainerWatchdog } from '../../plugin-host/runtime/containers/watchdog/watchdog.ts';
@@ -43,10 +52,19 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
   const { shell, plugins, manager } = host;
   const profile = pluginContainerBudgetProfile(process.platform);
   const machine = { memoryBytes: totalmem(), parallelism: availableParallelism() };
-  const runtimeBudget = createPluginRuntimeBudget(selectPluginRuntimeProfile(machine));
+  const runtimeBudget = new PluginRuntimeGovernor(selectPluginRuntimeProfile(machine));
+  const readLoad = hostLoadReader();
   const events = new PluginContainerEvents((event) => host.diagnostics.record(event), clock);
   const hooks: PluginContainerHooks = { development: undefined, hasLiveRun: () => false };
-  const dataPlane = new PluginDataPlane();
+  const dataPlane = new PluginDataPlane((ownerId, error) =>
+    host.reportFailure({
+      ownerId,
+      operationId: 'plugin.broker.data',
+      code: PLUGIN_BROKER_FAILED,
+      message: 'A MAIN plugin data-plane operation failed',
+      error,
+    }),
+  );
   const windowPages = (): Page[] => host.registry.list().map(({ page }) => page);
 
   const pages = new PluginContainerPages({
@@ -87,6 +105,7 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
     deadlineAt: (containerId) => supervisor.deadlineAt(containerId),
     kill: (containerId, reason) => supervisor.kill(containerId, reason),
     publish: (diagnostic) => events.watchdog(diagnostic),
+    sampled: () => runtimeBudget.observe(readLoad()),
   });
   supervisor.onEnded((ended) => watchdog.containerEnded(ended));
   host.retirement.stopContainers.add(() => {
@@ -96,7 +115,10 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
   runtimeBudget.subscribe(() => events.budgetChanged(runtimeBudget));
   const unbindHostServices = bindHostServiceRuntimeBudget({
     subscribe: (listener) => runtimeBudget.subscribe(listener),
-    snapshot: () => HOST_SERVICE_BACKGROUND_CEILINGS[runtimeBudget.profile.name],
+    snapshot: () =>
+      HOST_SERVICE_BACKGROUND_CEILINGS[
+        runtimeBudget.snapshot().state === 'normal' ? runtimeBudget.profile.name : 'compact'
+      ],
   });
 
   registerPluginContainerIpc(host.channels, {
@@ -124,6 +146,7 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
         reading: (containerId) => watchdog.reading(containerId),
       }),
   });
+  if (host.automation) registerPluginContainerProbeIpc(host.channels, pages);
 
   return {
     supervisor,
@@ -140,5 +163,18 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
         return supervisor.dispose();
       },
     },
+  };
+}
+
+function hostLoadReader(): () => PluginHostLoad {
+  let last = performance.eventLoopUtilization();
+  return () => {
+    const before = last;
+    last = performance.eventLoopUtilization();
+    return {
+      busyShare: performance.eventLoopUtilization(last, before).utilization,
+      // macOS counts the memory that it would give up at once as used.
+      freeBytes: process.platform === 'darwin' ? null : process.availableMemory(),
+    };
   };
 }

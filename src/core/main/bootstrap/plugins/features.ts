@@ -14,7 +14,10 @@ import {
   pluginHostServiceStatusChannels,
 } from '#contracts/shared/channels/plugins/host-services.ts';
 import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugins/config.ts';
-import { pluginContainerChannels } from '#contracts/shared/channels/plugins/containers.ts';
+import {
+  pluginContainerChannels,
+  pluginContainerProbeChannels,
+} from '#contracts/shared/channels/plugins/containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugins/decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugins/http.ts';
 import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugins/relinks.ts';
@@ -54,7 +57,11 @@ import type { TunnelsFeature } from './services/compose-tunnels.ts';
 import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
-export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNeighbours): ProductNeighbours {
+export function joinPluginFeatures(
+  plugins: PluginFeatures,
+  neighbours: PluginNeighbours,
+  automation: boolean,
+): ProductNeighbours {
   const { workflow } = neighbours;
   plugins.lazy([pluginManagerChannels, productCompatibilityChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
@@ -89,7 +96,8 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
   plugins.lazy([pluginWorkerChannels], async (host) =>
     (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
   );
-  const containers = plugins.withManager([pluginContainerChannels], async (host) =>
+  const containerChannels = [pluginContainerChannels, ...(automation ? [pluginContainerProbeChannels] : [])];
+  const containers = plugins.withManager(containerChannels, async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
   );
   const resources = plugins.withManager(

@@ -37,19 +37,26 @@ export function registerSandboxSchemes(shell: Shell): void {
   ]);
 }
 
-/** Runs before anybody reads the user-data or home directory, since a development session moves both. */
+/**
+ * Runs before anybody reads the user-data or home directory, since a development session moves both. The product isn't
+ * loaded by then: `withPluginHost` adds what it gives plugins.
+ */
 export function initializePluginStartup(
   environment: HomeEnvironment,
   argv: readonly string[],
-  composition: PluginHostComposition = EMPTY_PLUGIN_HOST_COMPOSITION,
   startDevelopment: PluginDevelopmentStartup = () => null,
 ): PluginStartup {
   const pluginsAvailable = !argv.includes('--disable-plugins');
   return Object.freeze({
     pluginsAvailable,
-    pluginHost: pluginsAvailable ? composition : EMPTY_PLUGIN_HOST_COMPOSITION,
+    pluginHost: EMPTY_PLUGIN_HOST_COMPOSITION,
     pluginDevelopment: pluginsAvailable ? startDevelopment(environment, argv) : null,
   });
+}
+
+/** The same start with the product's composition, unless plugins are turned off. */
+export function withPluginHost(startup: PluginStartup, pluginHost: PluginHostComposition | undefined): PluginStartup {
+  return startup.pluginsAvailable && pluginHost ? Object.freeze({ ...startup, pluginHost }) : startup;
 }
 
 const HOME_VARIABLES = [

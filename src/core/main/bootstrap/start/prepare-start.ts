@@ -28,7 +28,7 @@ export function prepareStart({
   registerSandboxSchemes(shell);
   const home = selectE2EHomeDirectory(commandLine, environment);
   if (home !== '') shell.setPath('home', home);
-  const pluginStartup = initializePluginStartup(isolatedHomeEnvironment, commandLine, undefined, (isolate, argv) =>
+  const pluginStartup = initializePluginStartup(isolatedHomeEnvironment, commandLine, (isolate, argv) =>
     initializePluginDevelopmentApplication({ shell, variables: environment }, isolate, argv),
   );
   prepareUserData(shell.getPath('home'), shell.getPath('userData'));

@@ -21,6 +21,7 @@ import { prepareDebugLaunch, type DebugLaunchOptions } from './launch/adapter-ch
 import { compiledDebugTarget, javaCompiledMainExists } from './launch/compiled-targets.ts';
 import { prepareDebugProjectLaunch } from './launch/project-launch.ts';
 import type { DebugTimeouts } from './limits.ts';
+import type { AdapterStartupOptions } from './protocol/adapter-startup.ts';
 import type { ProtocolRuntime } from './protocol/connection.ts';
 import { DebugRecordingOperations } from './recording/operations.ts';
 import { DebugSession } from './session/debug-session.ts';
@@ -37,6 +38,8 @@ export interface DebugManagerPorts {
   /** The canonical form of a path inside a root; throws for any other. */
   readonly authorize: (path: string, root: string) => string;
   readonly java: JavaDebugging;
+  /** Told of each adapter's process. */
+  readonly onSpawned?: AdapterStartupOptions['onSpawned'];
   /** Must not throw, also when the window is gone. */
   readonly emit: (event: DebugSessionEvent) => void;
 }
@@ -119,6 +122,7 @@ export class DebugManager {
       launchEnvironment,
       timeouts: this.#ports.timeouts,
       runningAt: this.#runningAdapter(launch, cwd),
+      onSpawned: this.#ports.onSpawned,
       emit: debugSessionEventRelay(this.#sessions, this, options, () => session.id),
     });
     this.#sessions.set(session.id, session);

@@ -185,6 +185,22 @@ describe('replacing', () => {
     expect(await readFile(join(root, 'ansi.txt'))).toEqual(bytes);
   });
 
+  test('files that are too large to be looked at are told', async () => {
+    await write({ 'large.txt': Buffer.alloc(MAX_FILE_BYTES + 1, 'one'), 'small.txt': 'one' });
+    expect(await search.replaceInFilesGuarded(root, 'one', 'two', {})).toEqual({
+      changedFiles: 1,
+      replacements: 1,
+      failures: [],
+      skippedLargeFiles: 1,
+    });
+  });
+
+  test('a folder that can’t be read is told', async () => {
+    const gone = join(root, 'gone');
+    const answer = await search.replaceInFilesGuarded(gone, 'one', 'two', {});
+    expect(answer).toMatchObject({ changedFiles: 0, failures: [{ path: gone }] });
+  });
+
   test('a deadline tells what was changed before it', async () => {
     await write({ 'a.txt': 'aab', 'b.txt': 'a'.repeat(60) });
     expect(await search.replaceInFilesGuarded(root, '(a+)+b', 'x', endlessOptions, { deadlineMs: 1500 })).toEqual({

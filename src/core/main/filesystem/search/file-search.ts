@@ -52,10 +52,12 @@ export class FileSearch {
     const { memory } = new TaskControl();
     const failures: ReplaceAnswer['failures'][number][] = [];
     const done = { changedFiles: 0, replacements: 0, failures };
-    const progress = (file: ReplaceAnswer): void => {
-      done.changedFiles += file.changedFiles;
-      done.replacements += file.replacements;
-      failures.push(...file.failures);
+    let unseen: Pick<ReplaceAnswer, 'skippedLargeFiles' | 'truncated'> = {};
+    const progress = ({ changedFiles, replacements, failures: failed, ...others }: ReplaceAnswer): void => {
+      done.changedFiles += changedFiles;
+      done.replacements += replacements;
+      failures.push(...failed);
+      unseen = { ...unseen, ...others };
     };
     try {
       const request = { root, query, replacement, opts, policy, language: currentLanguage() };
@@ -64,7 +66,7 @@ export class FileSearch {
     } catch (error) {
       failures.push({ path: root, error: describeFailure(error, deadlineMs) });
     }
-    return done;
+    return { ...done, ...unseen };
   }
 
   /** The paths of a folder's files, the last changed first. Fails when it is cancelled or too slow. */

@@ -35,7 +35,7 @@ export interface TaskResults {
   readonly 'list-sources': readonly string[];
 }
 
-/** A replacement reports what became of each file as it goes; every task ends with one answer or failure. */
+/** A replacement reports what became of each file as it goes, and what it did not look at; every task ends with one answer or failure. */
 export type SearchReport =
   | { readonly kind: 'progress'; readonly answer: ReplaceAnswer }
   | { readonly kind: 'answer'; readonly result: TaskResults[SearchTask['kind']] }

@@ -3,6 +3,7 @@ import type { ReplaceAnswer } from '#contracts/shared/channels/search.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { replaceTextBounded } from '#core/shared/files/text-replacement.ts';
 import { literalMatcher } from '#core/shared/files/text-search.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { isInsideFsPath, normalizeFsPath } from '../../platform/paths/comparable-path.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { atomicWriteTextFile } from '../durable/atomic-write.ts';
@@ -12,21 +13,27 @@ import { readAuthorizedFileBounded } from '../reads/authorized-read.ts';
 import type { Authorize } from '../reads/read-control.ts';
 import { MAX_FILE_BYTES } from './limits.ts';
 import type { TaskOf } from './messages.ts';
-import { messageOf } from './search-files.ts';
 import { TaskControl } from './task-control.ts';
 import { type TextFile, TextFileReader } from './text-files.ts';
-import { compileWalkOptions, type DirectoryFiles, walkCandidatePaths, type WalkOptions } from './walk.ts';
+import {
+  compileWalkOptions,
+  type DirectoryFiles,
+  type WalkBudget,
+  walkCandidatePaths,
+  type WalkOptions,
+} from './walk.ts';
 
 /**
  * Replaces text in the files below a root and reports what became of each that matches. A file that
- * changed since it was read, or that isn't UTF-8 throughout, is left as it is and told as a failure.
+ * changed since it was read, or that isn't UTF-8 throughout, is left as it is and told as a failure,
+ * and so is a text that couldn't be looked at.
  */
 export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: ReplaceAnswer) => void): Promise<null> {
   const { root, query, opts, policy } = task;
   if (query === '') return null;
   setLanguage(task.language);
   const fail = (path: string, error: unknown): void =>
-    report({ changedFiles: 0, replacements: 0, failures: [{ path, error: messageOf(error) }] });
+    report({ changedFiles: 0, replacements: 0, failures: [{ path, error: failureText(error) }] });
   let matcher: RegExp;
   let options: WalkOptions;
   try {
@@ -39,8 +46,9 @@ export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: Rep
 
   const control = new TaskControl(task.control);
   const authorize = insideOf(root);
-  const reader = new TextFileReader();
-  for (const directory of onlyPaths(walkCandidatePaths(root, options, { stopped: false }), opts.onlyPaths)) {
+  const reader = new TextFileReader(fail);
+  const budget: WalkBudget = { stopped: false, leftOut: opts.onlyPaths?.length ? undefined : fail };
+  for (const directory of onlyPaths(walkCandidatePaths(root, options, budget), opts.onlyPaths)) {
     for (const file of reader.read(directory)) {
       if (control.isStopped) return null;
       try {
@@ -54,6 +62,13 @@ export async function replaceInFiles(task: TaskOf<'replace'>, report: (file: Rep
       }
     }
   }
+  report({
+    changedFiles: 0,
+    replacements: 0,
+    failures: [],
+    ...(reader.tooLarge > 0 ? { skippedLargeFiles: reader.tooLarge } : {}),
+    ...(budget.stopped ? { truncated: true } : {}),
+  });
   return null;
 }
 

@@ -1,6 +1,7 @@
 import type { SearchAnswer, SearchHit } from '#contracts/shared/channels/search.ts';
 import { buildSearchPlan, type SearchPlan } from '#core/shared/files/text-search.ts';
 import { PREFERENCE_LIMITS } from '#core/shared/settings/limits.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { BATCHES_AHEAD, BATCHES_BEFORE_THREADS, DEFAULT_MAX_HITS, FILES_PER_BATCH } from './limits.ts';
 import type { TaskOf } from './messages.ts';
 import { FileScanner, type ScanResult } from './scan.ts';
@@ -38,7 +39,7 @@ export class FileSearcher {
       plan = buildSearchPlan(query, opts);
       options = compileWalkOptions(root, opts, policy);
     } catch (error) {
-      return { hits: [], scannedFiles: 0, truncated: false, errorCode: 'invalid_pattern', error: messageOf(error) };
+      return { hits: [], scannedFiles: 0, truncated: false, errorCode: 'invalid_pattern', error: failureText(error) };
     }
 
     const maxHits = hitLimit(opts.maxHits);
@@ -93,10 +94,6 @@ export class FileSearcher {
 
 function hitLimit(maxHits = DEFAULT_MAX_HITS): number {
   return Math.max(1, Math.min(maxHits, PREFERENCE_LIMITS.searchMaxResults.max));
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 function* inBatches(directories: Iterable<DirectoryFiles>): Generator<readonly DirectoryFiles[], void, void> {

@@ -1,10 +1,11 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { buildSearchPlan } from '#core/shared/files/text-search.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { listFiles, listSourceFiles } from './list-files.ts';
 import type { ScanRequest, SearchReport, SearchTask, TaskResults } from './messages.ts';
 import { replaceInFiles } from './replace-files.ts';
 import { FileScanner } from './scan.ts';
-import { FileSearcher, messageOf } from './search-files.ts';
+import { FileSearcher } from './search-files.ts';
 import { TaskControl } from './task-control.ts';
 
 /** The host starts this script to search; a search starts it again for threads that scan for it. */
@@ -35,7 +36,7 @@ if (start.role === 'scan') {
   port.on('message', (task: SearchTask) => {
     run(task).then(
       (result) => report({ kind: 'answer', result }),
-      (error: unknown) => report({ kind: 'failure', error: messageOf(error) }),
+      (error: unknown) => report({ kind: 'failure', error: failureText(error) }),
     );
   });
 }

@@ -2,6 +2,7 @@ import { closeSync, fstatSync, openSync, readSync, realpathSync } from 'node:fs'
 import { join } from 'node:path';
 import { SAFE_READ_FLAGS } from '../reads/authorized-open.ts';
 import { BINARY_PROBE_BYTES, MAX_FILE_BYTES } from './limits.ts';
+import { errorCode } from '../file-errors.ts';
 import type { DirectoryFiles } from './walk.ts';
 
 export interface TextFile {
@@ -11,6 +12,8 @@ export interface TextFile {
   readonly bytes: Buffer;
 }
 
+export type LeftOut = (path: string, error: unknown) => void;
+
 /**
  * Reads the text files of walked directories, one after another into the same memory. It blocks its
  * thread: a search opens tens of thousands of files, and waiting for each would take far longer.
@@ -19,19 +22,25 @@ export class TextFileReader {
   /** Files that were left out for their size. */
   tooLarge = 0;
   readonly #buffer = Buffer.allocUnsafeSlow(MAX_FILE_BYTES + 1);
+  readonly #leftOut: LeftOut | undefined;
+
+  /** `leftOut` hears of each file that can't be read. */
+  constructor(leftOut?: LeftOut) {
+    this.#leftOut = leftOut;
+  }
 
   *read({ directory, shownAs, names }: DirectoryFiles): Generator<TextFile, void, void> {
     // Somebody may put a link in place of a directory while the walk goes on.
     if (!isWhereItSays(directory)) return;
     for (const name of names) {
-      const bytes = this.#readBytes(join(directory, name));
-      if (!bytes || bytes.subarray(0, BINARY_PROBE_BYTES).includes(0)) continue;
-      yield { path: join(shownAs, name), text: decodeText(bytes), bytes };
+      const path = join(shownAs, name);
+      const bytes = this.#readBytes(join(directory, name), path);
+      if (bytes && !isBinary(bytes)) yield { path, text: decodeText(bytes), bytes };
     }
   }
 
   /** Nothing for a file that is gone, no longer a file, may not be read or is too large. */
-  #readBytes(path: string): Buffer | undefined {
+  #readBytes(path: string, shownAs: string): Buffer | undefined {
     let descriptor: number | undefined;
     try {
       descriptor = openSync(path, SAFE_READ_FLAGS);
@@ -47,12 +56,17 @@ export class TextFileReader {
       }
       this.tooLarge += 1;
       return undefined;
-    } catch {
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') this.#leftOut?.(shownAs, error);
       return undefined;
     } finally {
       if (descriptor !== undefined) closeSync(descriptor);
     }
   }
+}
+
+function isBinary(bytes: Buffer): boolean {
+  return bytes.subarray(0, BINARY_PROBE_BYTES).includes(0);
 }
 
 /** Without the byte-order mark, which is no part of the first line. */

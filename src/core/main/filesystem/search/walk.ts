@@ -4,6 +4,7 @@ import { type IgnoreScope, isGitIgnored } from '#core/shared/files/ignore-rules.
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { loadGitIgnoreScope } from './ignore-files.ts';
 import { MAX_WALKED_FILES } from './limits.ts';
+import type { LeftOut } from './text-files.ts';
 import { compilePathFilter, type PathFilter } from '#core/shared/files/path-filter.ts';
 import { compileWalkExclusions, type WalkExclusions, type WalkPolicy } from './walk-exclusions.ts';
 
@@ -33,6 +34,8 @@ export interface DirectoryFiles {
 /** Told when a walk ends before the last file. */
 export interface WalkBudget {
   stopped: boolean;
+  /** Hears of a directory that can't be read. */
+  readonly leftOut?: LeftOut | undefined;
 }
 
 interface Place {
@@ -56,7 +59,7 @@ export function* walkCandidatePaths(
   const places: Place[] = [{ directory: realPathOrParent(root), shownAs: root, prefix: '', scopes: [] }];
   for (let place = places.pop(); place; place = places.pop()) {
     const { directory, shownAs, prefix } = place;
-    const entries = readEntries(directory);
+    const entries = readEntries(directory, (error) => budget.leftOut?.(shownAs, error));
     const scopes = exclusions.useIgnoreFiles ? withIgnoreFile(place, entries) : place.scopes;
     const isIgnored = (path: string, isDirectory: boolean): boolean =>
       scopes.length > 0 && isGitIgnored(path, isDirectory, scopes);
@@ -97,11 +100,12 @@ export function* walkCandidatePaths(
 }
 
 /** The entries of a directory by name; none when it can't be read, so that the others still count. */
-export function readEntries(directory: string): Dirent[] {
+export function readEntries(directory: string, failed?: (error: unknown) => void): Dirent[] {
   try {
     const entries = readdirSync(directory, { withFileTypes: true });
     return entries.sort((left, right) => (left.name < right.name ? -1 : 1));
-  } catch {
+  } catch (error) {
+    failed?.(error);
     return [];
   }
 }

@@ -9,11 +9,11 @@ import {
   type DebugStartAnswer,
   type DebugStartOptions,
 } from '#contracts/shared/debug/records.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { listAttachProcesses } from '../../developer/debug/attach-processes.ts';
 import type { TestDebugLaunch } from '../../developer/debug/contract.ts';
 import { throwIfStartCancelled } from '../../developer/debug/errors.ts';
 import { MAX_TEMPORARY_DEBUG_OWNERS } from '../../developer/debug/limits.ts';
-import { messageOf } from '../../language-services/protocol/server-requests.ts';
 import { isInsideFsPath, isSameFsPath } from '../../platform/paths/comparable-path.ts';
 import type { DebugIpcPorts } from './debug-ports.ts';
 import { registerDebugRecordingIpc } from './register-debug-recording-ipc.ts';
@@ -104,11 +104,11 @@ async function start(
       return { ok: true, state };
     } catch (error) {
       // A test run whose session never came to be would otherwise wait for ever.
-      observeEvent?.({ kind: 'ended', sessionId: '', error: messageOf(error) });
+      observeEvent?.({ kind: 'ended', sessionId: '', error: failureText(error) });
       throw error;
     }
   } catch (error) {
-    return { ok: false, error: messageOf(error) };
+    return { ok: false, error: failureText(error) };
   } finally {
     release();
   }

@@ -7,8 +7,8 @@ import { BulkText, type Page } from '#contracts/shared/shell/index.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import { packSymbolSteps } from '#core/shared/lsp/packed-symbols.ts';
 import { packTokens } from '#core/shared/lsp/packed-tokens.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { codeOf, needsDocument } from '../../language-services/errors.ts';
-import { messageOf } from '../../language-services/protocol/server-requests.ts';
 import { ImmediateChannel } from '../../platform/immediate-channel.ts';
 import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
 import type { WindowLanguageServices } from './window-language-services.ts';
@@ -30,7 +30,7 @@ async function capture<T>(operation: () => T | Promise<T>): Promise<LspAnswer<T>
     return { ok: true, value: await operation() };
   } catch (error) {
     const code = codeOf(error);
-    return { ok: false, error: messageOf(error), ...(code !== undefined && { code }) };
+    return { ok: false, error: failureText(error), ...(code !== undefined && { code }) };
   }
 }
 

@@ -11,7 +11,10 @@ import type {
 import { PLUGIN_CONTAINER_WINDOW_MESSAGE } from '#contracts/plugin-api/workers/container-session.ts';
 import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginContainerChannels } from '#contracts/shared/channels/plugins/containers.ts';
+import {
+  pluginContainerChannels,
+  pluginContainerProbeChannels,
+} from '#contracts/shared/channels/plugins/containers.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { ContainerRuntimeSubject } from '../../plugin-host/packages/admission/verdicts/runtime-verdict.ts';
@@ -19,6 +22,7 @@ import {
   capturePluginContainerAuthority,
   type PluginContainerAuthorityPorts,
 } from '../../plugin-host/runtime/broker/container-authority.ts';
+import type { PluginContainerPages } from '../../plugin-host/runtime/containers/pages/container-pages.ts';
 import type { PluginContainerWorkbench } from '../../plugin-host/runtime/containers/supervisor/contract.ts';
 import type { PluginContainerSupervisor } from '../../plugin-host/runtime/containers/supervisor/supervisor.ts';
 import type { PluginContainerEvents } from './container-events.ts';
@@ -45,6 +49,15 @@ export function registerPluginContainerIpc(channels: ChannelRegistrar, ports: Pl
   channels.handle(pluginContainerChannels.pluginContainerCapacity, ({ page }) => ports.capacity(page.id));
   channels.handle(pluginContainerChannels.pluginContainerStop, (_call, containerId) =>
     supervisor.kill(containerId, 'it was stopped in the capacity view'),
+  );
+}
+
+export function registerPluginContainerProbeIpc(channels: ChannelRegistrar, pages: PluginContainerPages): void {
+  channels.handle(pluginContainerProbeChannels.automationContainerContainment, (_call, containerId) =>
+    pages.inspectPluginContainerContainmentForSmoke(containerId),
+  );
+  channels.handle(pluginContainerProbeChannels.automationContainerStall, (_call, containerId) =>
+    pages.stallPluginContainerForSmoke(containerId),
   );
 }
 

@@ -7,6 +7,7 @@ import { INITIALIZE_TIMEOUT_MS } from '../limits.ts';
 import { memberOf } from '../member-of.ts';
 import { JsonRpcConnection, type ConnectionHooks } from '../protocol/connection.ts';
 import type { ProtocolJsonPool } from '../protocol/json-pool.ts';
+import type { ServerProcess } from '../protocol/server-process.ts';
 import { workspaceFolderOf } from '../protocol/server-requests.ts';
 import type { SchemaContent } from '../servers/schemas.ts';
 import { impliedCapabilities, initializationOptionsFor, sendInitialTraffic } from '../servers/server-settings.ts';
@@ -21,6 +22,8 @@ export interface ClientStart {
   readonly resolveLaunch: LaunchResolver;
   readonly hooks: ConnectionHooks;
   readonly schemaContent?: SchemaContent | undefined;
+  /** Told of the server's process. */
+  readonly onSpawned?: ((child: ServerProcess) => void) | undefined;
   /** Ends the start at once: a closing window waits neither for a download nor for a slow server. */
   readonly signal: AbortSignal;
 }
@@ -37,6 +40,7 @@ export async function initializeServer(start: ClientStart): Promise<InitializedS
   signal.throwIfAborted();
   // A child that can't be started says so in the very next tick, so a plain one gets its listeners without a wait.
   const child = launch.spawn ? await launch.spawn(rootPath) : spawnLanguageServer(launch, rootPath);
+  start.onSpawned?.(child);
   const connection = new JsonRpcConnection(start.protocolRuntime, child, [rootPath], start.hooks);
   try {
     const { promise } = connection.request('initialize', initializeParams(start, launch), INITIALIZE_TIMEOUT_MS);

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { LSP_METHOD_NOT_FOUND } from '#contracts/shared/lsp/records.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 
 export interface ServerRequestHooks {
   /** Asked first; its result may be a promise. */
@@ -32,10 +33,6 @@ const ACKNOWLEDGED = new Set([
   // Follows an extraction, whose command fails if this is refused. The window offers the renaming by itself.
   '_typescript.rename',
 ]);
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
 
 /** A folder as the protocol names it. */
 export function workspaceFolderOf(folder: string): { uri: string; name: string } {
@@ -67,7 +64,7 @@ async function replyWith(result: unknown): Promise<ServerReply> {
   try {
     return { result: (await result) ?? null };
   } catch (error) {
-    return { error: { code: INTERNAL_ERROR, message: messageOf(error) } };
+    return { error: { code: INTERNAL_ERROR, message: failureText(error) } };
   }
 }
 
@@ -92,6 +89,6 @@ async function answerApplyEdit(
     const applied = await hooks.applyEdit(edit, typeof label === 'string' ? label : undefined);
     return applied ? { applied } : { applied, failureReason: 'The editor declined the workspace edit' };
   } catch (error) {
-    return { applied: false, failureReason: messageOf(error) };
+    return { applied: false, failureReason: failureText(error) };
   }
 }

@@ -1,13 +1,13 @@
 /** The schemas that the JSON and YAML servers check files against. The host fetches them, within limits. */
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { LspDiagnostic } from '#contracts/shared/lsp/records.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { LanguageServerManagerOptions } from '../contract.ts';
 import { pathOfServerUri } from '../document-uri.ts';
 import { lspError } from '../errors.ts';
 import { MAX_YAML_ASSOCIATIONS, SCHEMA_CONTENT_LIMITS } from '../limits.ts';
 import { readBounded, unavailable } from '../markdown/files.ts';
 import { memberOf } from '../member-of.ts';
-import { messageOf } from '../protocol/server-requests.ts';
 
 export type SchemaContent = (url: string) => Promise<string>;
 
@@ -60,7 +60,7 @@ export function schemaContentReader(
       throw new Error(`HTTP ${response.status}`);
     } catch (error) {
       if (memberOf(error, 'code') === TOO_LARGE) throw error;
-      throw new Error(`${DOWNLOAD_FAILED}: ${messageOf(error)}`, { cause: error });
+      throw new Error(`${DOWNLOAD_FAILED}: ${failureText(error)}`, { cause: error });
     }
   };
 }

@@ -11,10 +11,10 @@ import {
   TYPESCRIPT_LANGUAGE_SERVER_ID,
   YAML_LANGUAGE_SERVER_ID,
 } from '#core/shared/lsp/default-servers.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { LanguageServerLaunch, ProjectPythonExecutable } from '../contract.ts';
 import { realFile } from '../launch/existing-paths.ts';
 import { TYPESCRIPT_SDK_ENTRY } from '../launch/product-servers.ts';
-import { messageOf } from '../protocol/server-requests.ts';
 import {
   JSON_SCHEMA_ASSOCIATIONS,
   SCHEMA_STORE_CATALOG_URL,
@@ -122,5 +122,5 @@ export function sendInitialTraffic(
   notify('yaml/registerContentRequest', null);
   schemaContent?.(SCHEMA_STORE_CATALOG_URL)
     .then((catalogue) => notify('json/schemaAssociations', [yamlSchemaStoreAssociations(catalogue)]))
-    .catch((error: unknown) => onCatalogFailure(messageOf(error)));
+    .catch((error: unknown) => onCatalogFailure(failureText(error)));
 }

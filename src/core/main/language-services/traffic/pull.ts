@@ -1,11 +1,11 @@
 import { isLspCancellation, LSP_METHOD_NOT_FOUND } from '#contracts/shared/lsp/records.ts';
 import { ESLINT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { LanguageServerClient } from '../client/client.ts';
 import { codeOf } from '../errors.ts';
 import { MAX_PULL_ATTEMPTS } from '../limits.ts';
 import { memberOf } from '../member-of.ts';
 import { REQUEST_TIMEOUT_MS } from '../protocol/limits.ts';
-import { messageOf } from '../protocol/server-requests.ts';
 import { eslintIssue, eslintIssueForLog } from '../servers/eslint-issues.ts';
 import { publishDegraded, serverMayPublishDiagnostics, type ProviderTrafficContext } from './context.ts';
 import { diagnosticPublication, diagnosticSubject, providerDiagnosticsFor } from './publication.ts';
@@ -53,7 +53,7 @@ function wasGivenUp(error: unknown): boolean {
 
 function reportFailedPull(context: ProviderTrafficContext, filePath: string, error: unknown): void {
   if (wasGivenUp(error) || codeOf(error) === LSP_METHOD_NOT_FOUND) return;
-  const detail = messageOf(error);
+  const detail = failureText(error);
   if (context.config.id !== ESLINT_LANGUAGE_SERVER_ID) return publishDegraded(context, { filePath, detail });
   const issue = eslintIssueForLog(detail) ?? eslintIssue('VORN_LSP_ESLINT_VALIDATION_FAILED');
   // A file without a configuration is simply not linted.

@@ -3,7 +3,12 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { ABANDONED_PROGRAM_GRACE_MS, RECORDED_AFTER_MS } from './limits.ts';
 import { identifyProcess, signalStrays, type Stray } from './strays.ts';
-import type { SpawnProcess, SupervisedChild } from './supervised-child.ts';
+import type { EndingChild } from './process-group.ts';
+import type { SpawnProcess } from './supervised-child.ts';
+
+interface RecordableChild extends EndingChild {
+  once(event: 'exit', listener: () => void): unknown;
+}
 
 interface Instances {
   readonly id: string;
@@ -17,26 +22,28 @@ interface Instances {
 export class RunningPrograms {
   readonly #directory: string;
   readonly #instances: Instances;
-  readonly #running = new Map<SupervisedChild, Stray>();
+  readonly #running = new Map<RecordableChild, Stray>();
 
   constructor(userDataDirectory: string, instances: Instances) {
     this.#directory = path.join(userDataDirectory, 'programs');
     this.#instances = instances;
   }
 
-  /** Short runs, which are most, are not worth a file. */
   recording(spawn: SpawnProcess): SpawnProcess {
     return (program, argv, options) => {
       const child = spawn(program, argv, options);
-      if (options.detached) {
-        const timer = setTimeout(() => void this.#record(child), RECORDED_AFTER_MS).unref();
-        child.once('exit', () => {
-          clearTimeout(timer);
-          if (this.#running.delete(child)) this.#write();
-        });
-      }
+      if (options.detached) this.watch(child);
       return child;
     };
+  }
+
+  /** Short runs, which are most, are not worth a file. */
+  watch(child: RecordableChild): void {
+    const timer = setTimeout(() => void this.#record(child), RECORDED_AFTER_MS).unref();
+    child.once('exit', () => {
+      clearTimeout(timer);
+      if (this.#running.delete(child)) this.#write();
+    });
   }
 
   /** Ends what dead application processes left running. */
@@ -49,7 +56,7 @@ export class RunningPrograms {
     for (const name of abandoned) rmSync(this.#fileOf(name), { force: true });
   }
 
-  async #record(child: SupervisedChild): Promise<void> {
+  async #record(child: RecordableChild): Promise<void> {
     const known = await identifyProcess(child.pid);
     if (!known || child.exitCode != null || child.signalCode != null) return;
     this.#running.set(child, known);

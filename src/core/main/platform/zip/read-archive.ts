@@ -7,11 +7,15 @@ import { extractEntry } from './inspect-archive.ts';
 import { readZipPackage } from './package-snapshot.ts';
 import { overlappingEntryName } from './record-rules.ts';
 
-/** Reads every file of an archive from outside. Nothing is answered unless all of it is in order. */
+/**
+ * Reads the files of an archive from outside, or those whose names are `wanted`. Nothing is answered unless every name
+ * and size is in order, and the data of what is read.
+ */
 export async function readArchiveFiles(
   file: string,
   limits: ArchiveLimits,
   texts: ArchiveTexts,
+  wanted: (name: string) => boolean = () => true,
 ): Promise<ExtractedFiles> {
   const bytes = await readZipPackage(file, limits, texts);
   if ((declaredZipEntryCount(bytes) ?? 0) > limits.maxEntries) throw new Error(texts.tooManyEntries());
@@ -36,7 +40,9 @@ export async function readArchiveFiles(
   if (overlapping !== undefined) throw new Error(texts.overlappingEntry(overlapping));
 
   const files = new Map<string, Uint8Array>();
-  for (const entry of layout) if (!entry.directory) files.set(entry.name, await extractEntry(bytes, entry, texts));
+  for (const entry of layout) {
+    if (!entry.directory && wanted(entry.name)) files.set(entry.name, await extractEntry(bytes, entry, texts));
+  }
   return files;
 }
 

@@ -5,6 +5,11 @@ import { findElement, parseXml } from './xml-document.ts';
 const KEYMAP_ENTRY = /(?:^|\/)keymaps\/[^/]+\.xml$/i;
 const OPTIONS_ENTRY = /(?:^|\/)options\/keymap\.xml$/i;
 
+/** Whether a file of a settings archive tells of keymaps. */
+export function isKeymapEntry(path: string): boolean {
+  return KEYMAP_ENTRY.test(path) || OPTIONS_ENTRY.test(path);
+}
+
 /** The one keymap of a settings archive; among several the one that the archive calls active. */
 export function jetBrainsXmlFromArchive(files: ReadonlyMap<string, Uint8Array>): string {
   const entries = [...files];

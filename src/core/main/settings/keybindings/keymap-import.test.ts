@@ -157,10 +157,13 @@ describe('a keymap of a JetBrains product', () => {
     const files = { 'keymaps/a.xml': first, 'x/keymaps/b.xml': second };
     const one = save('one.zip', zip({ 'keymaps/a.xml': first }));
     const several = save('several.zip', zip({ ...files, 'options/keymap.xml': options }));
+    const other = { name: 'colors/dark.icls', content: 'never unpacked', crc: 1 };
+    const among = save('among.zip', zipFixture([{ name: 'keymaps/a.xml', content: first }, other]));
     const ambiguous = save('ambiguous.zip', zip(files));
     const keysOf = async (file: string): Promise<unknown> =>
       (await importKeybindingsFile('jetbrains', file, () => ({}), everyCommand, 'linux')).keybindings;
     expect(await keysOf(one)).toEqual({ 'builtin.about': 'F7' });
+    expect(await keysOf(among)).toEqual({ 'builtin.about': 'F7' });
     expect(await keysOf(several)).toEqual({ 'builtin.about': 'F4' });
     await expect(keysOf(ambiguous)).rejects.toThrow(/./);
   });

@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../ui/kit/element.ts';
 import type { Tab } from '../../workbench/tabs/contract.ts';
 import type { OpenFileOptions } from '../documents/editor-tabs.ts';
@@ -39,7 +40,7 @@ export async function openHandledFile(
     await handler.spec.open(file.visual, file);
   } catch (error) {
     file.showAsText();
-    ports.notify(t('pluginTabs.notOpened', { title: tab.title, error: reasonOf(error) }), true);
+    ports.notify(t('pluginTabs.notOpened', { title: tab.title, error: failureText(error) }), true);
   }
   if (activate && !restored) groups.activateTab(tab.id, focus);
   return tab.id;
@@ -111,7 +112,7 @@ class HandledFileTab implements HandledFile {
       try {
         await savePluginPart();
       } catch (error) {
-        return notify(t('saving.failed', { name: this.#tab.title, error: reasonOf(error) }), true);
+        return notify(t('saving.failed', { name: this.#tab.title, error: failureText(error) }), true);
       }
       if (this.isOnlyMarked) this.setDirty(false);
       else if (sessions.getEditor(this.tabId)) await saves.saveText(this.#tab);
@@ -156,8 +157,4 @@ class HandledFileTab implements HandledFile {
     this.#tab.ownerPluginId = undefined;
     this.visual.remove();
   }
-}
-
-function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -246,13 +246,15 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
     },
 
     async openCommit(commit, file) {
+      const key = `${commit} ${file}`;
+      if (sources.get(key)?.reveal()) return;
       const folder = rootOf(file);
       const asked = generation();
       const unavailable = (): Error => new Error(t('ai.intelligence.unavailable'));
       if (!folder) throw unavailable();
       const content = await host.ideIntelligenceCommit(folder, commit, file);
       if (content === null || asked !== generation() || !ports.folders().includes(folder)) throw unavailable();
-      openSource(`${commit} ${file}`, `${commit.slice(0, 8)} · ${baseName(file)}`, (pane) =>
+      openSource(key, `${commit.slice(0, 8)} · ${baseName(file)}`, (pane) =>
         pane.append(element('pre', { class: 'commit-content', tabindex: 0 }, content)),
       );
     },

@@ -1,9 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { OpenTab, SessionPorts } from './session-controller.ts';
-
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
 
 /** Stores the unsaved texts of what is open, and tells the person of those that could not be. */
 export class DraftSaves {
@@ -66,6 +63,6 @@ export class DraftSaves {
   #reportFailure(tabId: string, name: string, error: unknown): void {
     if (this.#failing.has(tabId)) return;
     this.#failing.add(tabId);
-    this.#ports.notify(t('session.notStored', { name, error: reasonOf(error) }), true);
+    this.#ports.notify(t('session.notStored', { name, error: failureText(error) }), true);
   }
 }

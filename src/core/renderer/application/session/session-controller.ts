@@ -11,7 +11,8 @@ import {
   type SessionTab,
 } from '#contracts/shared/workspace/session.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
-import { DraftSaves, reasonOf } from './draft-saves.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
+import { DraftSaves } from './draft-saves.ts';
 import { FLUSH_ROUNDS, SESSION_RETRY_DELAY_MS, SESSION_SAVE_DELAY_MS } from './limits.ts';
 import { runRestoreTargets, type RestoreContext } from './restore-targets.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
@@ -283,7 +284,7 @@ export class SessionController {
       const isNew = folders().length === 0;
       if (isNew && first !== undefined) await replaceFolder(first);
       // The tabs come back also without one of the folders.
-      const tell = (error: unknown): void => notify(error instanceof Error ? error.message : String(error), true);
+      const tell = (error: unknown): void => notify(failureText(error), true);
       if (isNew || withFurther) for (const each of further) await attachFolder(each).catch(tell);
     }
     const [primary] = folders();
@@ -319,7 +320,7 @@ export class SessionController {
       return count;
     } catch (error) {
       console.error('[session] failed to restore file-tabs:', error);
-      notify(reasonOf(error), true);
+      notify(failureText(error), true);
       // What is stored stays as it is until the person changes something.
       this.#changed = false;
       return 0;
@@ -370,7 +371,7 @@ export class SessionController {
     } catch (error) {
       // A text that is not stored either was told of already.
       if (!this.#isListFailing && !this.#draftSaves.hasFailures)
-        notify(t('session.notSaved', { error: reasonOf(error) }), true);
+        notify(t('session.notSaved', { error: failureText(error) }), true);
       this.#isListFailing = true;
       return openTabs().flatMap(({ title, unsaved, unread }) => (unsaved || unread ? [title] : []));
     }

@@ -3,6 +3,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { GroupManager, Tab } from '../../workbench/tabs/contract.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { retargetPath } from '#core/shared/files/moved-path.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 import { ProjectSwitch, type ProjectSwitchPorts } from './project-switch.ts';
 import type { RootsSnapshot } from './roots.ts';
@@ -66,8 +67,7 @@ export class WorkspaceShellController {
     try {
       await this.openFolder(folder);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
-      this.#ports.notify(t('notify.folderOpenFailed', { name: baseName(folder), error: reason }), true);
+      this.#ports.notify(t('notify.folderOpenFailed', { name: baseName(folder), error: failureText(error) }), true);
     }
   }
 

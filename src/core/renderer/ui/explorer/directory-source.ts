@@ -35,7 +35,8 @@ export function hostTreeDirectorySource(ports: DirectorySourcePorts): TreeDirect
     const entries: TreeEntry[] = [];
     let read = 0;
     for (const { name, type } of readDirectoryListing(listing)) {
-      if (within === null || !matcher.matches(prefix + name)) entries.push({ name, path: start + name, type });
+      const isExcluded = within !== null && (yield* matcher.matchSteps(prefix + name));
+      if (!isExcluded) entries.push({ name, path: start + name, type });
       read += 1;
       if (read % ENTRIES_PER_STEP === 0) yield;
     }

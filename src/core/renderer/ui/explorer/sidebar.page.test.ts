@@ -220,6 +220,13 @@ describe('a typed name', () => {
     expect(document.activeElement).toBe(explorer.tree);
   });
 
+  test('renames an open folder, which stays open', async () => {
+    explorer.tree.focus();
+    await press('d', '{ArrowRight}', '{F2}');
+    await type('papers');
+    await expect.poll(() => explorer.rows().slice(1, 3)).toEqual(['  papers *', '    plan.md']);
+  });
+
   test('is dropped with Escape', async () => {
     explorer.tree.focus();
     await press('a', '{F2}', 'zzz', '{Escape}');

@@ -45,12 +45,13 @@ export interface SidebarOptions {
 export type Sidebar = ReturnType<typeof createSidebar>;
 
 /** The explorer: the folders of the window as one tree, kept in line with the disk. */
-export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, options: SidebarOptions) {
+export function createSidebar(elements: SidebarElements, ports: SidebarPorts, options: SidebarOptions) {
   const { panel, title, tree } = elements;
   const { clock, directoryCacheLimit = TREE_DIRECTORY_CACHE_LIMIT, directorySource, platform, renderHitText } = options;
   const listeners = new AbortController();
   const { signal } = listeners;
   const state = new TreeState(directoryCacheLimit);
+  const sidebar = withFollowedMoves(ports, state);
   const marks = new TreeMarks(options.platform);
   const selection = new TreeSelection();
   let searchPanel: HTMLElement | undefined;
@@ -336,5 +337,24 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
       state.clear();
       view.resetVirtualTree();
     },
+  };
+}
+
+/** The explorer's own moves keep its folders open; what moved on disk by others is a new entry. */
+function withFollowedMoves(ports: SidebarPorts, state: TreeState): SidebarPorts {
+  const { movePaths } = ports;
+  return {
+    ...ports,
+    onFileRenamed(oldPath, newPath) {
+      state.followMove(oldPath, newPath);
+      ports.onFileRenamed(oldPath, newPath);
+    },
+    movePaths:
+      movePaths &&
+      (async (moves, signal) => {
+        const isMoved = await movePaths(moves, signal);
+        if (isMoved) for (const { oldPath, newPath } of moves) state.followMove(oldPath, newPath);
+        return isMoved;
+      }),
   };
 }

@@ -16,6 +16,8 @@ export class ScrollbarOverlay {
   readonly #vertical = element('div', { class: 'cscroll-thumb cscroll-v' });
   readonly #horizontal = element('div', { class: 'cscroll-thumb cscroll-h' });
   readonly #listeners = new AbortController();
+  /** Under a pointer that rests nothing else tells that the element is hidden, say with its tab. */
+  readonly #resized = new ResizeObserver(() => this.#visible && this.update());
   #hideTimer: ReturnType<typeof setTimeout> | undefined;
   #frame: number | undefined;
   #visible = false;
@@ -43,6 +45,7 @@ export class ScrollbarOverlay {
     this.#visible = true;
     this.update();
     if (!this.#visible) return;
+    this.#resized.observe(this.#element);
     this.startLoop();
     this.scheduleHide();
   }
@@ -169,6 +172,7 @@ export class ScrollbarOverlay {
 
   #hide(): void {
     this.#visible = false;
+    this.#resized.disconnect();
     clearTimeout(this.#hideTimer);
     this.stopLoop();
     for (const thumb of this.#thumbs()) thumb.classList.remove('visible');

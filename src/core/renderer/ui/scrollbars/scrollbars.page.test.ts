@@ -78,6 +78,16 @@ test('thumbs hide a while after the pointer has left', () => {
   expect(thumbs()).toHaveLength(0);
 });
 
+test('thumbs go at once with an element that is hidden under a pointer that rests', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const list = scroller(4000);
+  pointAt(list);
+  vi.advanceTimersByTime(HIDE_DELAY);
+  expect(thumbs()).toHaveLength(1);
+  list.hidden = true;
+  await expect.poll(thumbs, { timeout: 10_000 }).toHaveLength(0);
+});
+
 test('thumbs of a dialog are drawn above it, those of a folded section not at all', () => {
   const inDialog = scroller(4000);
   element('div', { 'aria-modal': true }).append(inDialog);

@@ -1,18 +1,91 @@
 import { execFileSync } from 'node:child_process';
-import { globSync, readFileSync } from 'node:fs';
+import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { startLocalService } from '#test/driver/local-service.ts';
+import { startOnce } from '#test/driver/start-once.ts';
 import { openShell, patience, SHELLS, shellHome } from '#test/driver/shell-terminal.ts';
 import { program } from '#test/program.ts';
 
 const LOOPS = { bash: ['for i in 1 2', 'do echo n$i', 'done'], fish: ['for i in 1 2', 'echo n$i', 'end'] };
 
+const DEEP_SCRIPT = `${'long-folder-name/'.repeat(9)}script.py`;
+
+/** A repository on a branch without upstream, in which one file is new. */
+function makeWorkFolder(): string {
+  const folder = makeFolder({
+    'main.c': 'the wrong file\n',
+    'sub/main.c': 'int main() {\n  int a = 1;\n  return missing;\n}\n',
+    [`sub/${DEEP_SCRIPT}`]: 'a = 1\nraise SystemError\n',
+  });
+  const git = (...args: string[]) => execFileSync(program('git'), args, { cwd: folder });
+  git('init', '-qb', 'topic');
+  git('add', '.');
+  git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-qm', 'first');
+  git('remote', 'add', 'origin', folder);
+  writeFileSync(join(folder, 'tool.sh'), '#!/bin/sh\necho tool ran\n');
+  return folder;
+}
+
+/** Runs in the page: an assistant that notes what it is asked. */
+function provideAssistant(): void {
+  const page = globalThis as unknown as EventTarget & { asked: unknown[] };
+  page.asked = [];
+  const proposal = { version: 1, command: 'echo big.iso', effect: 'inspect', risk: 'safe', quoting: 'opaque-v1' };
+  const answer = (explanation: string) => async (request: unknown) => {
+    page.asked.push(request);
+    return { explanation, proposal };
+  };
+  const assistant = {
+    commandFromText: answer('Lists the big files.'),
+    handOffProfile: { version: 1, title: 'Helper', capabilities: ['read-files'] },
+    handOff: answer('It **always** fails.'),
+    followUp: answer('By design.'),
+  };
+  const detail = {
+    select: () => ({ pluginId: 'scripted', providerGeneration: 1, assistant }),
+    onDidChange: () => () => {},
+  };
+  page.dispatchEvent(new CustomEvent('vorn:terminal-assistants', { detail }));
+}
+
 describe.each(SHELLS)('in %s', (shell) => {
+  const running = startOnce(() => openShell(shell, { folder: makeWorkFolder() }));
+
+  /** A new shell in the same window. */
+  async function anew() {
+    const terminal = await running();
+    await terminal.startAnew();
+    return terminal;
+  }
+
+  // The first one: the history is empty.
+  it('stores no secret, offers none again, and believes no printed marker', async () => {
+    const terminal = await anew();
+    const { page, run, marks } = terminal;
+    await run('export API_TOKEN=hush-token');
+    await run(' echo hush-blank');
+    await run(`echo ghp_${'hush'.repeat(9)}`);
+    await page.locator('.terminal-block-mark[title*="[redacted"]').last().click();
+    expect(await page.getByRole('menuitem', { name: 'Run again' }).isDisabled()).toBe(true);
+    await page.keyboard.press('Escape');
+
+    const forged = String.raw`printf '\033]133;D;7\007\033]133;A\007\033]133;C\007\033]633;D;7\007'`;
+    await run(forged);
+    await expect.poll(marks, patience).toEqual(['✓', '✓', '✓', '✓']);
+    await expect.poll(terminal.offered, patience).toEqual([forged]);
+    const stored = () =>
+      globSync(join(terminal.application.userData, 'terminal-history*'))
+        .map((file) => readFileSync(file, 'latin1'))
+        .join();
+    await expect.poll(stored, patience).toContain('printf');
+    expect(stored()).not.toContain('hush');
+  });
+
   it('marks each command, under the person’s own prompt, alias and hook', async () => {
-    await using terminal = await openShell(shell);
+    const terminal = await anew();
     const { page, run, marks, choose, shows } = terminal;
     await run('greet');
     await shows('hello there');
@@ -29,15 +102,17 @@ describe.each(SHELLS)('in %s', (shell) => {
     await run('seq 41 42');
     await choose(5, 'Copy output');
     await expect.poll(terminal.clipboard, patience).toBe('41\n42');
+    const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
     await page.setViewportSize({ width: 760, height: 900 });
     await expect.poll(terminal.rows, patience).not.toContain('7'.padStart(100, '0'));
     await expect.poll(() => terminal.rowOfMark(-1), patience).toBe('41');
     await terminal.untilPrompt(() => choose(-1, 'Run again'));
     await expect.poll(async () => (await terminal.rows()).filter((row) => row === '41'), patience).toHaveLength(2);
+    await page.setViewportSize(size);
   });
 
   it('gives the next command its own mark after whatever came before', { timeout: 240_000 }, async () => {
-    await using terminal = await openShell(shell);
+    const terminal = await anew();
     const { page, run, shows, untilPrompt } = terminal;
     const { keyboard } = page;
     const disturbances: (() => Promise<void>)[] = [
@@ -65,7 +140,8 @@ describe.each(SHELLS)('in %s', (shell) => {
         await shows('inside');
         await run('exit');
       },
-      () => run('seq 3000000'),
+      // How a window that falls behind catches up is the same for all shells, so only one floods it for long.
+      () => run(`seq ${shell === 'bash' ? 3_000_000 : 300_000}`),
     ];
     for (const [index, disturb] of disturbances.entries()) {
       await disturb();
@@ -77,15 +153,10 @@ describe.each(SHELLS)('in %s', (shell) => {
   });
 
   it('proposes the right line for a typo, and explains real failures', { timeout: 240_000 }, async () => {
-    const folder = makeFolder({ 'tool.sh': '#!/bin/sh\necho tool ran\n' });
-    const git = (...args: string[]) => execFileSync(program('git'), args, { cwd: folder });
-    git('init', '-qb', 'topic');
-    git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-qm', 'first', '--allow-empty');
-    git('remote', 'add', 'origin', folder);
     const server = createServer().listen(0);
     onTestFinished(() => void server.close());
     const { port } = server.address() as { port: number };
-    await using terminal = await openShell(shell, { folder });
+    const terminal = await anew();
     const { page, run, hint, proposal, untilPrompt } = terminal;
     const lastLine = async () => (await terminal.rows()).findLast(Boolean);
 
@@ -122,27 +193,67 @@ describe.each(SHELLS)('in %s', (shell) => {
     await page.keyboard.press('Control+Enter');
     await expect.poll(lastLine, patience).toBe(`> echo chmod +x './tool.sh'`);
   });
-});
 
-it.each(SHELLS)('opens paths printed in %s at their line, by the folder of their command', async (shell) => {
-  const deep = `${'long-folder-name/'.repeat(9)}script.py`;
-  const folder = makeFolder({
-    'main.c': 'the wrong file\n',
-    'sub/main.c': 'int main() {\n  int a = 1;\n  return missing;\n}\n',
-    [`sub/${deep}`]: 'a = 1\nraise SystemError\n',
+  it('runs no proposal behind what was typed ahead, and marks again after a restart', async () => {
+    const terminal = await anew();
+    const { page, run, marks, shows, proposal } = terminal;
+    await run('git --version');
+    await page.keyboard.type('gti --version\necho ahead ');
+    await expect.poll(proposal, patience).toBe('git --version');
+    await page.keyboard.press('Control+Enter');
+    await shows('> echo ahead git --version');
+    expect(await marks()).toEqual(['✓', '127']);
+    await run('');
+
+    await page.keyboard.type('exit 3\n');
+    await page.locator('.terminal-pane:not(.running)').waitFor(patience);
+    await expect.poll(marks, patience).toEqual(['✓', '127', '✓', '3']);
+    await terminal.untilPrompt(() => page.keyboard.press('Enter'));
+    await run('echo anew');
+    await expect.poll(() => terminal.rowOfMark(-1), patience).toBe('anew');
+    await run('clear');
+    await run('seq 5 6');
+    await terminal.choose(-1, 'Copy output');
+    await expect.poll(terminal.clipboard, patience).toBe('5\n6');
   });
-  await using terminal = await openShell(shell, { folder });
-  const { page, run } = terminal;
-  await run('cd sub');
-  await run(`${program('gcc')} main.c`);
-  await run(`${program('systemPython')} ${deep}`);
-  await run('cd ..');
-  const activeLine = page.locator('.cm-activeLine:visible');
-  await terminal.followLink('main.c:3:10');
-  await expect.poll(() => activeLine.textContent(), patience).toBe('  return missing;');
-  await page.getByRole('tab', { name: shell }).click();
-  await terminal.followLink('py", line 2');
-  await expect.poll(() => activeLine.textContent(), patience).toBe('raise SystemError');
+
+  it('opens printed paths at their line, by the folder of their command', async () => {
+    const terminal = await anew();
+    const { page, run } = terminal;
+    await run('cd sub');
+    await run(`${program('gcc')} main.c`);
+    await run(`${program('systemPython')} ${DEEP_SCRIPT}`);
+    await run('cd ..');
+    const activeLine = page.locator('.cm-activeLine:visible');
+    await terminal.followLink('main.c:3:10');
+    await expect.poll(() => activeLine.textContent(), patience).toBe('  return missing;');
+    await page.getByRole('tab', { name: shell }).click();
+    await terminal.followLink('py", line 2');
+    await expect.poll(() => activeLine.textContent(), patience).toBe('raise SystemError');
+  });
+
+  // The last one: from here on the window has an assistant.
+  it('turns a "#" line into a command, and talks a failure over with an agent', async () => {
+    const terminal = await anew();
+    const { page, run, hint, proposal } = terminal;
+    await page.evaluate(provideAssistant);
+    await run(' # kept to myself');
+    await run('# list big files');
+    await expect.poll(hint, patience).toBe('Lists the big files.');
+    expect(await proposal()).toBe('echo big.iso');
+    expect(await page.evaluate('asked')).toEqual([{ text: 'list big files', cwd: '', shell: '', platform: '' }]);
+    await terminal.untilPrompt(() => page.getByRole('button', { name: 'Run', exact: true }).click());
+    await expect.poll(() => terminal.rowOfMark(-1), patience).toBe('big.iso');
+
+    await run('false');
+    await page.getByRole('button', { name: 'Hand to agent' }).click();
+    await page.getByRole('button', { name: 'Always run' }).click();
+    await page.locator('.terminal-hint strong', { hasText: 'always' }).waitFor(patience);
+    await page.getByRole('textbox', { name: 'Ask a further question' }).fill('Why?');
+    await page.keyboard.press('Enter');
+    await expect.poll(hint, patience).toMatch(/You: Why\?\s*By design\./);
+    await terminal.application.takePicture(`terminal-agent-${shell}`);
+  });
 });
 
 it('counts a diagnosis and an opened link, and says neither command nor path', async () => {
@@ -200,48 +311,4 @@ it('remembers commands across processes, never secrets, and forgets them for goo
   await using third = await openShell('bash', { home });
   await third.run('echo anew');
   await expect.poll(third.offered, patience).toEqual(['echo anew']);
-});
-
-/** Runs in the page: an assistant that notes what it is asked. */
-function provideAssistant(): void {
-  const page = globalThis as unknown as EventTarget & { asked: unknown[] };
-  page.asked = [];
-  const proposal = { version: 1, command: 'echo big.iso', effect: 'inspect', risk: 'safe', quoting: 'opaque-v1' };
-  const answer = (explanation: string) => async (request: unknown) => {
-    page.asked.push(request);
-    return { explanation, proposal };
-  };
-  const assistant = {
-    commandFromText: answer('Lists the big files.'),
-    handOffProfile: { version: 1, title: 'Helper', capabilities: ['read-files'] },
-    handOff: answer('It **always** fails.'),
-    followUp: answer('By design.'),
-  };
-  const detail = {
-    select: () => ({ pluginId: 'scripted', providerGeneration: 1, assistant }),
-    onDidChange: () => () => {},
-  };
-  page.dispatchEvent(new CustomEvent('vorn:terminal-assistants', { detail }));
-}
-
-it.each(SHELLS)('turns a "#" line in %s into a command, and talks a failure over with an agent', async (shell) => {
-  await using terminal = await openShell(shell);
-  const { page, run, hint, proposal } = terminal;
-  await page.evaluate(provideAssistant);
-  await run(' # kept to myself');
-  await run('# list big files');
-  await expect.poll(hint, patience).toBe('Lists the big files.');
-  expect(await proposal()).toBe('echo big.iso');
-  expect(await page.evaluate('asked')).toEqual([{ text: 'list big files', cwd: '', shell: '', platform: '' }]);
-  await terminal.untilPrompt(() => page.getByRole('button', { name: 'Run', exact: true }).click());
-  await expect.poll(() => terminal.rowOfMark(-1), patience).toBe('big.iso');
-
-  await run('false');
-  await page.getByRole('button', { name: 'Hand to agent' }).click();
-  await page.getByRole('button', { name: 'Always run' }).click();
-  await page.locator('.terminal-hint strong', { hasText: 'always' }).waitFor(patience);
-  await page.getByRole('textbox', { name: 'Ask a further question' }).fill('Why?');
-  await page.keyboard.press('Enter');
-  await expect.poll(hint, patience).toMatch(/You: Why\?\s*By design\./);
-  await terminal.application.takePicture(`terminal-agent-${shell}`);
 });

@@ -151,12 +151,33 @@ export const debug = {
   expandResult: { en: 'Expand result', ru: 'Развернуть результат' },
   completions: { en: 'Completions', ru: 'Варианты' },
   exception: { en: 'Exception', ru: 'Исключение' },
+  exceptionFilter: {
+    raised: { en: 'Raised Exceptions', ru: 'Все исключения' },
+    caught: { en: 'Caught Exceptions', ru: 'Перехваченные исключения' },
+    uncaught: { en: 'Uncaught Exceptions', ru: 'Неперехваченные исключения' },
+    userUncaught: { en: 'User Uncaught Exceptions', ru: 'Исключения, не перехваченные в вашем коде' },
+  },
+  exceptionFilterHint: {
+    raised: { en: 'Stops wherever an exception is raised', ru: 'Остановка на любом исключении' },
+    caught: {
+      en: 'Stops at every exception, also one that is caught later',
+      ru: 'Остановка на любом исключении, даже если его потом перехватят',
+    },
+    uncaught: {
+      en: 'Stops only at exceptions that nothing handles',
+      ru: 'Остановка только на исключениях, которые никто не обрабатывает',
+    },
+    userUncaught: {
+      en: 'Stops where an exception leaves your code for a library',
+      ru: 'Остановка там, где исключение уходит из вашего кода в библиотеку',
+    },
+  },
 
   breakpoints: { en: 'Breakpoints', ru: 'Точки останова' },
   noBreakpoints: { en: 'No breakpoints', ru: 'Точек останова нет' },
   activeBreakpoints: {
     en: '{count, plural, one {# active breakpoint} other {# active breakpoints}}',
-    ru: '{count, plural, one {# активная точка} few {# активные точки} other {# активных точек}}',
+    ru: '{count, plural, one {# точка} few {# точки} other {# точек}}',
   },
   breakpointAdd: { en: 'Add breakpoint', ru: 'Поставить точку останова' },
   breakpointAddConditional: { en: 'Add conditional breakpoint…', ru: 'Поставить условную точку останова…' },

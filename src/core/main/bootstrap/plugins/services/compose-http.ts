@@ -12,6 +12,7 @@ import type { PluginFileActor } from '../../../plugin-host/resources/contract.ts
 import { createPluginTransferResources } from '../../../plugin-host/resources/transfer-resources.ts';
 import type { PluginDataPlane } from '../../../plugin-host/runtime/broker/data-plane.ts';
 import { HttpTransferTempJournal } from '../../../plugin-host/transfers/http/downloads/temporary-files.ts';
+import { HTTP_TRANSFER_JOURNAL_FILENAME } from '../../../plugin-host/transfers/http/limits.ts';
 import { PluginHttpTransfers } from '../../../plugin-host/transfers/http/downloads/transfers.ts';
 import { createPluginHttpEffects, type PluginHttpCaller } from '../../../plugin-host/transfers/http/effects.ts';
 import { ScopedHttpError } from '../../../plugin-host/transfers/http/errors.ts';
@@ -87,7 +88,7 @@ export function composeHttp(host: PluginHostServices, neighbours: PluginHttpNeig
   );
 
   const journal = new HttpTransferTempJournal(
-    path.join(host.userDataDirectory, 'plugin-http-transfers.json'),
+    path.join(host.userDataDirectory, HTTP_TRANSFER_JOURNAL_FILENAME),
     instances,
   );
   const transfers = new PluginHttpTransfers({
@@ -157,7 +158,6 @@ export function composeHttp(host: PluginHostServices, neighbours: PluginHttpNeig
     // Before the files and secrets that a download works with are forgotten.
     release: { containerSessions: ({ ownerId }) => transfers.forget(ownerId) },
     revoke: { containerSessions: ({ ownerId, pluginId }) => transfers.forget(ownerId, pluginId) },
-    onStarted: () => journal.recover().catch(reportFailure),
     shutdown: { lifecycle: () => transfers.forget() },
   };
 }

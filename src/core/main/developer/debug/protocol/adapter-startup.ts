@@ -22,6 +22,8 @@ export interface AdapterStartupOptions {
   readonly launchEnvironment: Environment;
   /** For an adapter that runs already: answers its port, and nothing is started. */
   readonly runningAt?: ((signal: AbortSignal) => number | Promise<number>) | undefined;
+  /** Told of the adapter's process. */
+  readonly onSpawned?: ((child: AdapterProcess) => void) | undefined;
 }
 
 export interface AdapterStartupPorts {
@@ -114,6 +116,7 @@ export class DapAdapterStartup {
     child.on('error', (error) => this.#stop.abort(error));
     child.stdin.on('error', (error) => this.#stop.abort(error));
     watchProcessGroup(child);
+    this.#options.onSpawned?.(child);
     this.#relay(child.stderr, 'stderr');
     await waitDapStartupTurn(this.#stop.signal);
     return started;

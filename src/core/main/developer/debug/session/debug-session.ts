@@ -8,7 +8,7 @@ import type {
   DebugSessionEvent,
   DebugSessionState,
 } from '#contracts/shared/debug/records.ts';
-import { messageOf } from '../../../language-services/protocol/server-requests.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
 import type { ResolvedDebugLaunch } from '../contract.ts';
 import { isJsDebug, launchForAdapter, withoutInspectorNotes } from '../launch/adapter-arguments.ts';
@@ -25,7 +25,8 @@ import { DapProfileOwner } from './profile-owner.ts';
 
 export type RunControl = 'continue' | 'pause' | 'next' | 'stepIn' | 'stepOut';
 
-export interface DebugSessionOptions extends ResolvedDebugLaunch, Pick<AdapterStartupOptions, 'runningAt'> {
+export interface DebugSessionOptions
+  extends ResolvedDebugLaunch, Pick<AdapterStartupOptions, 'runningAt' | 'onSpawned'> {
   /** The workspace root. */
   readonly cwd: string;
   readonly launchEnvironment: Environment;
@@ -211,7 +212,7 @@ export class DebugSession {
     await attempt(() => this.profiles.dispose());
     const [first] = failures;
     if (failures.size > 0)
-      this.#state = { ...running(this.#state), status: 'failed', error: this.#state.error ?? messageOf(first) };
+      this.#state = { ...running(this.#state), status: 'failed', error: this.#state.error ?? failureText(first) };
     const { error } = this.#state;
     const exitCode = this.#exitCode;
     this.#options.emit({
@@ -237,7 +238,7 @@ export class DebugSession {
   #fail(error: unknown): void {
     if (this.isClosed) return;
     // An adapter may hang up on a goodbye.
-    if (!this.#leaving) this.#publish({ ...running(this.#state), status: 'failed', error: messageOf(error) });
+    if (!this.#leaving) this.#publish({ ...running(this.#state), status: 'failed', error: failureText(error) });
     void this.close();
   }
 

@@ -92,7 +92,6 @@ export function capturePluginContainerAuthority(
   function createBroker(link: PluginSessionLink): PluginSessionBroker {
     const { sessionId, generation } = link;
     const { clock } = ports;
-    const reportFailure = (error: unknown): void => ports.reportFailure(error);
     const authority = new PluginSessionAuthority({
       ...owner,
       generation,
@@ -119,7 +118,7 @@ export function capturePluginContainerAuthority(
         link.retire(type, requestId);
       },
     };
-    const plane = capture.run(() => ports.dataPlane.open(session, reportFailure));
+    const plane = capture.run(() => ports.dataPlane.open(session));
     const tier = subject.product ? 'product' : 'standard';
     const capabilities = pluginDeclaredCapabilities(subject.manifest);
     const denials = createPluginDenials(tier, capabilities, (name) => ports.allowsDeclared(pluginId, name));
@@ -137,7 +136,7 @@ export function capturePluginContainerAuthority(
       assertInvocation: (invocationId, method) => authority.assertInvocation(invocationId, method),
       post: (message, callbacks) => link.post(message, callbacks),
       protocolFailure: (error) => link.fail(PLUGIN_CONTAINER_CODES.frameRefused, error.message),
-      reportFailure,
+      reportFailure: (error) => ports.reportFailure(error),
     });
     const joined: PluginSessionBroker = {
       get active() {

@@ -3,13 +3,20 @@ import type { PluginDataPlaneFamily, PluginDataPlaneSession, PluginSessionBindin
 /** The families of methods that the host serves itself. One that joins serves the sessions opened from then on. */
 export class PluginDataPlane {
   readonly #families: PluginDataPlaneFamily[] = [];
+  readonly #reportFailure: (ownerId: string, error: unknown) => void;
+
+  /** `reportFailure` hears, with the window's owner id, of what fails outside of any call. */
+  constructor(reportFailure: (ownerId: string, error: unknown) => void) {
+    this.#reportFailure = reportFailure;
+  }
 
   join(family: PluginDataPlaneFamily): void {
     this.#families.push(family);
   }
 
-  /** All families as one. The first that binds a method or takes a message has it; `report` hears what others throw. */
-  open(session: PluginDataPlaneSession, report: (error: unknown) => void): Required<PluginSessionBinding> {
+  /** All families as one. The first that binds a method or takes a message has it. */
+  open(session: PluginDataPlaneSession): Required<PluginSessionBinding> {
+    const report = (error: unknown): void => this.#reportFailure(session.ownerId, error);
     const bindings: PluginSessionBinding[] = [];
     const first = <Answer>(ask: (binding: PluginSessionBinding) => Answer): Answer | undefined =>
       bindings.values().map(ask).find(Boolean);

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { PluginLaneGrants } from '#contracts/plugin-api/workers/lanes/grants.ts';
 import { PLUGIN_RUNTIME_PROFILES } from '#contracts/plugin-api/workers/runtime-profiles.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
@@ -17,7 +17,7 @@ import {
 import { seededRandom } from '#core/shared/testing/random-steps.ts';
 import { WindowWorkspaceContexts } from '../../../workspace/contexts.ts';
 import type { ContainerRuntimeSubject } from '../../packages/admission/verdicts/runtime-verdict.ts';
-import { createPluginRuntimeBudget } from '../containers/supervisor/runtime-budget.ts';
+import { PluginRuntimeGovernor } from '../containers/supervisor/runtime-budget.ts';
 import { capturePluginContainerAuthority } from './container-authority.ts';
 import type { PluginDataPlaneSession, PluginHostOperation } from './contract.ts';
 import { PluginDataPlane } from './data-plane.ts';
@@ -29,7 +29,7 @@ const LARGE_GRANTS = { toHost: 8 * 2 ** 20, toWorker: 8 * 2 ** 20 };
 
 /** A worker behind its loader, the host's router with its authority and broker, and a window's lane end. */
 async function start(operation: PluginHostOperation = () => undefined, grants: PluginLaneGrants = SMALL_GRANTS) {
-  const [clock, network, dataPlane] = [createTestClock(), new TestNetwork(), new PluginDataPlane()];
+  const [clock, network, dataPlane] = [createTestClock(), new TestNetwork(), new PluginDataPlane(() => {})];
   const page = { id: 1 } as Page;
   const contexts = new WindowWorkspaceContexts({ initialFolder: () => '/project', projectKey: String });
   const log = {
@@ -75,7 +75,7 @@ async function start(operation: PluginHostOperation = () => undefined, grants: P
     container,
     window,
     reservation: { grants, projectionGrants: SMALL_GRANTS },
-    runtimeBudget: createPluginRuntimeBudget(PLUGIN_RUNTIME_PROFILES.compact),
+    runtimeBudget: new PluginRuntimeGovernor(PLUGIN_RUNTIME_PROFILES.compact),
     createBroker,
     fail: (code, text) => log.failures.push(`${code}: ${text}`),
     terminate() {},
@@ -122,6 +122,19 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
     expect(clock.pendingTimers).toBe(0);
   },
 );
+
+test('a family that fails outside of a call is reported for its window, and the next still hears', () => {
+  const reported = vi.fn();
+  const heard = vi.fn();
+  const dataPlane = new PluginDataPlane(reported);
+  const failure = new Error('lost');
+  const fail = (): never => {
+    throw failure;
+  };
+  for (const onDeliveredResult of [fail, heard]) dataPlane.join(() => ({ onDeliveredResult }));
+  dataPlane.open({ ownerId: 'window:1' } as PluginDataPlaneSession).onDeliveredResult('value');
+  expect([reported.mock.calls, heard.mock.calls]).toEqual([[['window:1', failure]], [['value']]]);
+});
 
 describe('the router', () => {
   test('keeps from the window’s methods and events what the person has denied, from that moment', async () => {

@@ -5,6 +5,9 @@ const MIB = 1024 * KIB;
 const SECOND_MS = 1000;
 const MINUTE_MS = 60 * SECOND_MS;
 
+/** In the person's data: the unfinished files of all downloads. */
+export const HTTP_TRANSFER_JOURNAL_FILENAME = 'plugin-http-transfers.json';
+
 /** Of an answer that a plugin gets as one text. */
 export const MAX_HTTP_BODY = 8 * MIB;
 

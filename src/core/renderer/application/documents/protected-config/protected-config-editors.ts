@@ -73,7 +73,8 @@ export class ProtectedConfigEditorController {
     const document = this.#track(payload);
     // An editor knows line feeds only, and the host writes what it gets. Mixed line endings are left as they are.
     const hasCrLf = payload.content.includes('\r\n') && !/(?<!\r)\n/.test(payload.content);
-    const shown = hasCrLf ? { ...payload, content: payload.content.replaceAll('\r\n', '\n') } : payload;
+    const content = payload.content.replaceAll('\r\n', '\n');
+    const shown: ProtectedConfigPayload = hasCrLf ? { ...payload, content, eol: 'crlf' } : payload;
     tabs.open(shown, {
       changed: (text) => this.#changed(document, hasCrLf ? text.replaceAll('\n', '\r\n') : text),
       save: () => this.#enqueue(document, () => this.#save(document)),

@@ -9,6 +9,8 @@ export interface ProtectedConfigPayload {
   readonly content: string;
   /** An earlier window has left this text, and the file doesn't hold it. */
   readonly unsaved?: true;
+  /** How the file's lines end, unless it is by line feeds. */
+  readonly eol?: 'crlf';
 }
 
 export interface ProtectedConfigCallbacks {
@@ -27,7 +29,7 @@ export class ProtectedSaveRefusedError extends Error {
 /** Opens a guarded document in an editor without any plugin or language feature, or shows the one that is open. */
 export function openProtectedConfigTab(
   ports: DocumentPorts,
-  { documentId, title, content, unsaved }: ProtectedConfigPayload,
+  { documentId, title, content, unsaved, eol }: ProtectedConfigPayload,
   callbacks: ProtectedConfigCallbacks,
   cursorMoved: (cursor: CursorRecord) => void,
 ): void {
@@ -63,6 +65,7 @@ export function openProtectedConfigTab(
     title,
     dirty: unsaved === true,
     previewable: false,
+    eol: eol ?? 'lf',
     pane,
     onActivate: (takesFocus) => takesFocus && editor.focus(),
   });

@@ -99,7 +99,7 @@ test('a file keeps its line endings', async () => {
   window.type('1\n');
   await editors.flush();
   expect(host.buffer).toBe('1\r\na\r\nb');
-  expect(window.editorTabs.statusOf(window.groups.activeTab)?.cursor).toMatchObject({ line: 2 });
+  expect(window.editorTabs.statusOf(window.groups.activeTab)).toMatchObject({ cursor: { line: 2 }, eol: 'crlf' });
 });
 
 test('a second opening shows the tab that is there, and a malformed one nothing', () => {

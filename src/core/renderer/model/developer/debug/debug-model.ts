@@ -9,7 +9,7 @@ import {
   type DebugVariable,
 } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { failureText } from './answers.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { BreakpointStore } from './breakpoints/breakpoint-store.ts';
 import { BreakpointSync } from './breakpoints/breakpoint-sync.ts';
 import type {

@@ -7,7 +7,13 @@ import { resolveFileHandler } from '#core/shared/files/resolve-file-handler.ts';
 import type { PluginActivationHold } from '#core/shared/plugin-api/activation/provider-choice.ts';
 import type { PluginActivationPriority, PluginEntry, PluginLifecycleTurn } from '../contract.ts';
 import { activationEventsOf, DeferredPlan, type DeferredPlanInput } from './deferred-plan.ts';
-import { demandPluginActivation, joinSelectedProvider, type DemandPorts, type DemandState } from './demand.ts';
+import {
+  demandPluginActivation,
+  joinSelectedProvider,
+  providerFailure,
+  type DemandPorts,
+  type DemandState,
+} from './demand.ts';
 import { createPendingFirstEvents, type PendingFirstEvents, type PluginFirstEvent } from './first-events.ts';
 
 export interface DeferredActivationPorts extends DemandPorts {
@@ -164,6 +170,7 @@ export class DeferredActivation {
     if (this.isPending(pluginId) && this.ownersOf('onAgent', localId).includes(pluginId)) {
       await this.activate(pluginId, 'foreground', true);
     } else if (!this.#ports.runtimes.hasActive(pluginId)) {
+      if (this.#ports.hasFailed(pluginId)) throw new Error(providerFailure(pluginId));
       throw new Error(`Plugin ${pluginId} does not declare agent contribution ${localId}`);
     }
   }

@@ -1,6 +1,7 @@
 import { Facet, type Extension } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { isAssistantDeclined, type AssistantRequest, type AssistantTask } from '../../../model/assistants/contract.ts';
 import { isProviderLoss, plainAssistantFailure } from '../../../model/assistants/failure-text.ts';
 import { element } from '../../kit/element.ts';
@@ -104,7 +105,7 @@ class InlineChat {
   #close(): void {
     this.#hide();
     this.#view.focus();
-    this.#task?.cancel().catch((error: unknown) => this.#ports.notify(messageOf(error), true));
+    this.#task?.cancel().catch((error: unknown) => this.#ports.notify(failureText(error), true));
     this.#task = undefined;
   }
 
@@ -134,7 +135,7 @@ class InlineChat {
       await this.#present(task, report);
     } catch (error) {
       if (!this.#isOpen) return;
-      const message = messageOf(error);
+      const message = failureText(error);
       if (isProviderLoss(message)) {
         // The editor loses its chats as well, before or after this, and the person may be looking at something else.
         const hadKeyboard = this.#dom.contains(document.activeElement);
@@ -187,11 +188,7 @@ class InlineChat {
   }
 
   #button(key: Parameters<typeof t>[0], run: () => Promise<unknown>, primary = false): HTMLElement {
-    const onClick = (): void => void run().catch((error: unknown) => this.#ports.notify(messageOf(error), true));
+    const onClick = (): void => void run().catch((error: unknown) => this.#ports.notify(failureText(error), true));
     return kitButton({ label: t(key), showLabel: true, variant: primary ? 'primary' : 'ghost', onClick });
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

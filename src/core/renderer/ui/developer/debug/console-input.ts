@@ -60,7 +60,8 @@ export class ConsoleInput {
       .slice(0, MAX_CONSOLE_COMPLETIONS)
       .map((target) => {
         const onclick = (): void => this.#choose(target, text, caret, lineStart);
-        return element('button', { type: 'button', role: 'option', tabindex: -1, onclick }, textOf(target['label']));
+        const attributes = { type: 'button', class: 'choice-line', role: 'option', tabindex: -1, onclick } as const;
+        return element('button', attributes, textOf(target['label']));
       });
     this.completionsEl.replaceChildren(...choices);
     this.completionsEl.hidden = choices.length === 0;

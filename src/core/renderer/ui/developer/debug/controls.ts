@@ -1,5 +1,5 @@
 /** The small parts that the debugger's views share. */
-import { failureText } from '../../../model/developer/debug/answers.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element, type ElementChild } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import type { ReportError } from './contract.ts';

@@ -9,6 +9,14 @@ import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import { action, button, emptyRow, withFocusKey } from './controls.ts';
 
+/** The usual adapters name their filters in English only. */
+const KNOWN_FILTERS: Readonly<Record<string, 'raised' | 'caught' | 'uncaught' | 'userUncaught'>> = {
+  'Raised Exceptions': 'raised',
+  'Caught Exceptions': 'caught',
+  'Uncaught Exceptions': 'uncaught',
+  'User Uncaught Exceptions': 'userUncaught',
+};
+
 export function exceptionFilterRows(controller: DebugController): readonly HTMLElement[] {
   const filters = controller.features.capabilities.exceptionBreakpointFilters ?? [];
   return filters.map((filter) => exceptionFilterRow(controller, filter));
@@ -16,7 +24,9 @@ export function exceptionFilterRows(controller: DebugController): readonly HTMLE
 
 function exceptionFilterRow(controller: DebugController, offered: DebugExceptionFilter): HTMLElement {
   const { features } = controller;
-  const { filter, label } = offered;
+  const { filter } = offered;
+  const known = KNOWN_FILTERS[offered.label];
+  const label = known ? t(`debug.exceptionFilter.${known}`) : offered.label;
   const isOn = features.configuration.filters.has(filter);
   const condition = features.configuration.filters.get(filter);
   const set = (enabled: boolean, text?: string): Promise<void> =>
@@ -33,7 +43,7 @@ function exceptionFilterRow(controller: DebugController, offered: DebugException
   const edit = kitButton({ label: t('debug.breakpointCondition'), icon: 'edit', onClick: () => void askCondition() });
   return element(
     'div',
-    { class: 'debug-row', title: offered.description },
+    { class: 'debug-row', title: known ? t(`debug.exceptionFilterHint.${known}`) : offered.description },
     element('label', { class: 'v-check' }, withFocusKey(check, `filter-${filter}`), label),
     element('span', { class: 'debug-location' }, condition && t('debug.noteCondition', { text: condition })),
     offered.supportsCondition &&

@@ -1,6 +1,6 @@
 import type { DebugScope, DebugVariable } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { failureText } from '../../../model/developer/debug/answers.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { DebugController } from '../../../model/developer/debug/debug-controller.ts';
 import { element } from '../../kit/element.ts';
 import { icon } from '../../kit/icon.ts';

@@ -1,3 +1,4 @@
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { TestWorkflow } from '../../../model/developer/test/contract.ts';
 import { element } from '../../kit/element.ts';
@@ -26,22 +27,27 @@ interface TestingAction {
   readonly label: string;
   readonly icon: IconName;
   readonly disabled: boolean;
-  /** What it waits for while it is off. */
-  readonly title: string;
+  /** What it waits for while it is off; only the menu shows that. */
+  readonly title?: string | undefined;
   readonly run: () => void;
 }
 
+/** False while the action can be taken, otherwise why it can't, where somebody is told. */
+type Off = MessageKey | boolean;
+
 export function renderTestingActions(toolbar: HTMLElement, ports: TestingActionPorts): void {
   const { workflow, running, hasFiles, hasTree = hasFiles, hasFailed, continuous, affected } = ports;
-  const action = (id: string, label: string, icon: IconName, disabled: boolean, act: () => unknown): TestingAction => ({
+  const action = (id: string, label: string, icon: IconName, off: Off, act: () => unknown): TestingAction => ({
     id,
     label,
     icon,
-    disabled,
-    title: t(running ? 'tests.runsNow' : 'tests.noDiscoveredTests'),
+    disabled: off !== false,
+    title: typeof off === 'string' ? t(off) : undefined,
     run: () => ports.run(act),
   });
-  const cannotStart = running || !hasFiles;
+  const isBusy = running && 'tests.runsNow';
+  const cannotStart = isBusy || (!hasFiles && 'tests.noDiscoveredTests');
+  const hasNoTree = !hasTree && 'tests.noDiscoveredTests';
   const primary = [
     action('run', t('tests.runAll'), 'play', cannotStart, () => workflow.runAll()),
     action('rerun', t('tests.rerunFailed'), 'restart', running || !hasFailed, () => workflow.rerunFailed()),
@@ -53,13 +59,16 @@ export function renderTestingActions(toolbar: HTMLElement, ports: TestingActionP
       action('debug', t('tests.debugAll'), 'bug', cannotStart, () => workflow.runAll(true)),
       continuous
         ? action('continuous', t('tests.stopContinuous'), 'zap', false, () => workflow.disableContinuous())
-        : {
-            ...action('continuous', t('tests.continuous'), 'zap', !file, () => file && workflow.enableContinuous(file)),
-            title: t('tests.continuousNeedsFile'),
-          },
-      action('refresh', t('tests.refresh'), 'refresh', running, () => workflow.refreshDiscovery()),
-      action('collapse', t('tests.collapseAll'), 'collapse-all', !hasTree, ports.collapse),
-      action('expand', t('tests.expandAll'), 'expand-all', !hasTree, ports.expand),
+        : action(
+            'continuous',
+            t('tests.continuous'),
+            'zap',
+            !file && 'tests.continuousNeedsFile',
+            () => file && workflow.enableContinuous(file),
+          ),
+      action('refresh', t('tests.refresh'), 'refresh', isBusy, () => workflow.refreshDiscovery()),
+      action('collapse', t('tests.collapseAll'), 'collapse-all', hasNoTree, ports.collapse),
+      action('expand', t('tests.expandAll'), 'expand-all', hasNoTree, ports.expand),
       ...(affected ? [action('affected', t('tests.aiRunAffected'), 'sparkle', cannotStart, affected)] : []),
     ];
   };
@@ -98,7 +107,7 @@ function renderTestingToolbar(
           actions.map(({ label, disabled, title, run }) => ({
             label,
             disabled,
-            title: disabled ? title : undefined,
+            title,
             action: run,
           })),
         );

@@ -1,5 +1,5 @@
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { SidebarPorts } from '../contract.ts';
-import { failureText } from '../failure-text.ts';
 import { outermostPaths } from '../paths.ts';
 import type { TreeInlineEdit } from './inline-edit.ts';
 import type { TreeNavigation } from './navigation.ts';

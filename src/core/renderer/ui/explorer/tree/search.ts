@@ -4,9 +4,9 @@ import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { element } from '../../kit/element.ts';
 import { icon } from '../../kit/icon.ts';
 import type { ExplorerHost } from '../contract.ts';
-import { failureText } from '../failure-text.ts';
 import { SEARCH_DELAY_MS } from '../limits.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { SearchResults } from '../search-results.ts';
 
 interface TreeSearchPorts {

@@ -1,4 +1,5 @@
 import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
+import { retargetPath } from '#core/shared/files/moved-path.ts';
 import { TreeDirectoryCache } from '../directory-cache.ts';
 import { isBelow, isInside, isSameList, parentInsideRoot } from '../paths.ts';
 
@@ -57,6 +58,13 @@ export class TreeState {
       if (isBelow(path, root) && this.#isKnown(path)) this.markDirty(path);
     }
     return true;
+  }
+
+  /** Folders that were open are open at their new place too. */
+  followMove(oldPath: string, newPath: string): void {
+    const open = [...this.expanded].filter((path) => isInside(path, oldPath));
+    for (const path of open) this.expanded.delete(path);
+    for (const path of open) this.expanded.add(retargetPath(path, oldPath, newPath));
   }
 
   /** Marks everything known below these roots. */

@@ -1,9 +1,9 @@
 import { relativeWithin } from '#core/shared/files/path-relation.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { PathMove, SidebarPorts } from '../contract.ts';
-import { failureText } from '../failure-text.ts';
 import { MAX_NUMBERED_NAMES } from '../limits.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { isBelow, isInside, isSameList, joinPath, parentInsideRoot, splitName } from '../paths.ts';
 
 interface TreeTransferPorts {

@@ -17,8 +17,8 @@ export function normalizeHighlights(answer: unknown): { readonly range: LspRange
   });
 }
 
-/** Anything but a list of highlights clears them. */
-export function applyHighlights(handle: EditorHandle, answer: unknown): void {
+/** Anything but a list of highlights clears them. Answers how many there are. */
+export function applyHighlights(handle: EditorHandle, answer: unknown): number {
   const { state } = handle.view;
   const highlights = normalizeHighlights(answer).map(({ range, kind }) => ({
     from: offsetOf(state.doc, range.start),
@@ -26,6 +26,7 @@ export function applyHighlights(handle: EditorHandle, answer: unknown): void {
     kind,
   }));
   if (highlights.length > 0 || state.field(documentHighlightField).size > 0) handle.setDocumentHighlights(highlights);
+  return highlights.length;
 }
 
 /** Marks the occurrences of the name on which the cursor rests. */
@@ -63,7 +64,7 @@ export class AutomaticHighlights {
     if (!handle || !document) return;
     const key = paths.comparable(document.filePath);
     const isOff = sync.isAutomaticallyBlocked(document.filePath) || sync.disabledAutoHighlights.has(key);
-    if (isOff || !settings().occurrencesHighlight) return applyHighlights(handle, null);
+    if (isOff || !settings().occurrencesHighlight) return void applyHighlights(handle, null);
     const { doc, selection } = handle.view.state;
     const position = positionAtOffset(doc, selection.main.head);
     const answer = await sync.send({ method: 'textDocument/documentHighlight', document, position });

@@ -16,7 +16,7 @@ import type { LanguageDocumentSync } from '../language-services/document-sync.ts
 import { errorFromFailure } from '../language-services/synced-documents.ts';
 import type { ReferencesCommand, ReferencesPresenter, SymbolMethod } from './contract.ts';
 import { cancellation, reportNavigationFailure } from './failures.ts';
-import { applyHighlights, AutomaticHighlights, normalizeHighlights } from './highlights.ts';
+import { applyHighlights, AutomaticHighlights } from './highlights.ts';
 import { MAX_LISTED_LOCATIONS } from './limits.ts';
 import { locationsContainSource, normalizeLocations, type LspLocation } from './locations.ts';
 import { METHOD_LABEL, navigationMenuItems, peekKeymap } from './navigation-menu.ts';
@@ -91,8 +91,8 @@ export class CodeNavigationController implements CodeNavigation {
       if (!current() || method === 'textDocument/prepareCallHierarchy') return;
       if (method === 'textDocument/documentHighlight') {
         this.#sync.disabledAutoHighlights.delete(this.#context.paths.comparable(source.document.filePath));
-        applyHighlights(this.#context.resolve(tabId)!.handle, answer);
-        if (normalizeHighlights(answer).length === 0) this.#context.notify(t('navigation.noResults'));
+        const count = applyHighlights(this.#context.resolve(tabId)!.handle, answer);
+        if (count === 0) this.#context.notify(t('navigation.noResults'));
       } else this.#showLocationResult(method, normalizeLocations(answer), anchorFor(source.view, offset));
     });
   }
@@ -159,6 +159,7 @@ export class CodeNavigationController implements CodeNavigation {
     if (this.#sync.languageOf(tabId) === null) return ofLine;
     const rows = navigationMenuItems({
       platform: this.#context.host.platform,
+      keybindings: this.#context.settings().keybindings,
       hasTypeHierarchy: this.typeHierarchyAvailable(tabId),
       editingMenuItems: this.#owners.editingMenuItems(tabId, offset),
       navigate: (method) => void this.navigate(tabId, method, offset),

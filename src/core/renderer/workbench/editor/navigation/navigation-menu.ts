@@ -2,6 +2,9 @@ import type { KeyBinding } from '@codemirror/view';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
+import type { KeybindingOverrides } from '#contracts/shared/settings/snapshot.ts';
+import type { MenuAction } from '#core/shared/settings/commands.ts';
+import { keybindingFor } from '#core/shared/settings/keybindings.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type { NavigationMethod } from '../contract.ts';
 import type { ReferencesCommand, SymbolMethod } from './contract.ts';
@@ -21,6 +24,7 @@ export const METHOD_LABEL: Readonly<Record<SymbolMethod, MessageKey>> = {
 /** What the rows of an editor's menu do, at the place that was clicked. */
 export interface NavigationMenuActions {
   readonly platform: string;
+  readonly keybindings: KeybindingOverrides;
   readonly hasTypeHierarchy: boolean;
   /** Further rows of the "Code" submenu. */
   readonly editingMenuItems: readonly MenuEntry[];
@@ -30,37 +34,43 @@ export interface NavigationMenuActions {
 }
 
 export function navigationMenuItems(actions: NavigationMenuActions): MenuEntry[] {
-  const row = (key: MessageKey, action: () => void, keys?: string): MenuEntry => ({
-    label: t(key),
-    action,
-    keybinding: keys && formatAccelerator(keys, actions.platform === 'darwin'),
-  });
-  const goTo = (method: SymbolMethod, keys?: string) => row(METHOD_LABEL[method], () => actions.navigate(method), keys);
-  const peek = (key: MessageKey, method: NavigationMethod, keys?: string) => row(key, () => actions.peek(method), keys);
-  const inView = (key: MessageKey, command: ReferencesCommand, keys?: string) =>
-    row(key, () => actions.runReferencesCommand(command), keys);
+  /** `command` does the same at the cursor, so that its keys can stand here. */
+  const row = (key: MessageKey, action: () => void, command?: MenuAction): MenuEntry => {
+    const keys = command && keybindingFor(actions, command);
+    return {
+      label: t(key),
+      action,
+      keybinding: keys ? formatAccelerator(keys, actions.platform === 'darwin') : undefined,
+    };
+  };
+  const goTo = (method: SymbolMethod, command?: MenuAction) =>
+    row(METHOD_LABEL[method], () => actions.navigate(method), command);
+  const peek = (key: MessageKey, method: NavigationMethod, command: MenuAction) =>
+    row(key, () => actions.peek(method), command);
+  const inView = (key: MessageKey, view: ReferencesCommand, command: MenuAction) =>
+    row(key, () => actions.runReferencesCommand(view), command);
   const { editingMenuItems } = actions;
   return [
-    goTo('textDocument/definition', 'F12'),
-    goTo('textDocument/typeDefinition'),
+    goTo('textDocument/definition', 'go-to-definition'),
+    goTo('textDocument/typeDefinition', 'go-to-type-definition'),
     goTo('textDocument/implementation'),
-    peek('peek.goToReferences', 'textDocument/references', 'Shift+F12'),
-    inView('referencesView.findAll', 'references', 'Shift+Alt+F12'),
-    inView('hierarchy.showCall', 'call-hierarchy', 'Shift+Alt+H'),
-    ...(actions.hasTypeHierarchy ? [inView('hierarchy.showType', 'type-hierarchy')] : []),
+    peek('peek.goToReferences', 'textDocument/references', 'go-to-references'),
+    inView('referencesView.findAll', 'references', 'find-all-references'),
+    inView('hierarchy.showCall', 'call-hierarchy', 'show-call-hierarchy'),
+    ...(actions.hasTypeHierarchy ? [inView('hierarchy.showType', 'type-hierarchy', 'show-type-hierarchy')] : []),
     {
       label: t('peek.title'),
       submenu: [
-        peek('peek.definition', 'textDocument/definition', 'Alt+F12'),
-        peek('peek.references', 'textDocument/references', 'Shift+F12'),
-        peek('peek.typeDefinition', 'textDocument/typeDefinition'),
-        peek('peek.implementations', 'textDocument/implementation', 'CmdOrCtrl+Shift+F12'),
+        peek('peek.definition', 'textDocument/definition', 'peek-definition'),
+        peek('peek.references', 'textDocument/references', 'peek-references'),
+        peek('peek.typeDefinition', 'textDocument/typeDefinition', 'peek-type-definition'),
+        peek('peek.implementations', 'textDocument/implementation', 'peek-implementations'),
       ],
     },
     {
       label: t('menu.codeSubmenu'),
       submenu: [
-        goTo('textDocument/declaration'),
+        goTo('textDocument/declaration', 'go-to-declaration'),
         goTo('textDocument/documentHighlight'),
         goTo('callHierarchy/outgoingCalls'),
         ...(editingMenuItems.length > 0 ? (['sep', ...editingMenuItems] as const) : []),

@@ -31,6 +31,14 @@ test('one place is opened, several are listed, none is said; a repeated question
     .toMatchObject({ from: 6, to: 9 });
 });
 
+test('the menu shows the keys that the person has chosen', async () => {
+  const settings = { keybindings: { 'go-to-definition': 'F7', 'peek-definition': '' } };
+  const { navigation, open } = await openTestCode({ settings });
+  const rows = navigation.menuItems(open(FILE, 'one').tabId, 0);
+  const keys = rows.flatMap((row) => (typeof row === 'object' && 'keybinding' in row ? [row.keybinding] : []));
+  expect(keys.filter(Boolean)).toEqual(['F7', 'Shift+F12', 'Alt+Shift+F12', 'Alt+Shift+H']);
+});
+
 test('a key drops the answer on its way, and a failure is told only while it is still wanted', async () => {
   const { host, navigation, notices, open, rest } = await openTestCode();
   const editor = open(FILE, 'one');

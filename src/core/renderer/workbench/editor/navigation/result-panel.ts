@@ -36,7 +36,11 @@ export class NavigationResultPanel {
         this.close();
         open();
       };
-      return element('button', { type: 'button', class: 'code-navigation-location', title: tooltip, onclick }, text);
+      return element(
+        'button',
+        { type: 'button', class: 'choice-line code-navigation-location', title: tooltip, onclick },
+        text,
+      );
     });
     const heading = element('div', { class: 'code-navigation-title' });
     const note = omitted > 0 && element('div', { class: 'navigation-note' }, t('navigation.more', { count: omitted }));

@@ -9,6 +9,7 @@ import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { isNotFound } from '../../../../filesystem/file-errors.ts';
 import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
 import { boundedArchiveBytes, boundedArchiveText } from '../../../../platform/zip/bounded-files.ts';
@@ -115,7 +116,7 @@ function refusingFiles<Answer>(check: () => Answer): Answer {
   try {
     return check();
   } catch (error) {
-    throw new Error(t('pluginErrors.archiveFilesRefused', { reason: messageOf(error) }), { cause: error });
+    throw new Error(t('pluginErrors.archiveFilesRefused', { reason: failureText(error) }), { cause: error });
   }
 }
 
@@ -124,15 +125,11 @@ function refuseWith(sentence: string | null): void {
 }
 
 function unreadableManifest(error: unknown): Error {
-  return new Error(t('pluginErrors.invalidJson', { error: messageOf(error) }), { cause: error });
+  return new Error(t('pluginErrors.invalidJson', { error: failureText(error) }), { cause: error });
 }
 
 function fileTooLarge(name: string): string {
   return t('pluginErrors.archiveFileTooLarge', { path: name });
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 function totalOf(sizes: ReadonlyMap<string, number>): number {

@@ -1,5 +1,6 @@
+import type { PluginContainerContainment } from '#contracts/plugin-api/workers/container-reports.ts';
 import { PluginContainerPage, type PluginContainerPagePorts } from './container-page.ts';
-import type { PluginContainerContainment, PluginContainerProcess, PluginContainerSpawnSpec } from './contract.ts';
+import type { PluginContainerProcess, PluginContainerSpawnSpec } from './contract.ts';
 import { PLUGIN_CONTAINER_SMOKE_STALL_MS, PLUGIN_CONTAINER_SMOKE_STALL_WORLD } from './limits.ts';
 
 const FETCH_PROBE = `fetch('https://containment-probe.invalid/', { mode: 'no-cors' }).then(() => false, () => true)`;

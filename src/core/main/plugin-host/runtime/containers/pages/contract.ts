@@ -41,8 +41,3 @@ export interface PluginContainerProcess {
   /** Opens the developer tools, once. Absent where they are not allowed. */
   inspect?(): void;
 }
-
-export interface PluginContainerContainment extends PluginContainerFacts {
-  readonly servedCsp: string | null;
-  readonly fetchBlocked: boolean | null;
-}

@@ -63,4 +63,6 @@ export interface PluginContainerWatchdogPorts {
   deadlineAt(containerId: string): number | null;
   kill(containerId: string, reason: string): void;
   publish(diagnostic: PluginContainerDiagnostic): void;
+  /** Runs at every tick while there are containers. */
+  sampled?(): void;
 }

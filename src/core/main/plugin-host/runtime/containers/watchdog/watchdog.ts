@@ -119,6 +119,7 @@ export class PluginContainerWatchdog {
     for (const id of this.#watched.keys()) if (!rows.some((row) => row.containerId === id)) this.#watched.delete(id);
     if (rows.length === 0 && this.#hooks.size === 0) return this.stop();
     for (const hook of this.#hooks) attempt(() => hook(metrics, now, Math.max(0, gapMs - interval), slept));
+    if (rows.length > 0) attempt(() => this.#ports.sampled?.());
     const byPid = new Map(metrics.map((figures) => [figures.pid, figures]));
     for (const row of rows) if (row.pid !== null) this.#watch(this.#stateOf(row, now), byPid.get(row.pid), now, slept);
   }

@@ -107,7 +107,8 @@ test('snapshots go to a declared program on this machine only, as the images tha
 
 test('the managed runtime is reached by its route, whose headers win and whose text is rewritten', async () => {
   const server = await startTestServer((_request, response) => response.end('one\ntwo'));
-  const route = { url: server.origin, headers: { 'x-a': 'host' }, rewrite: (text: string) => text.toUpperCase() };
+  const rewrite = (text: string): string => text.toUpperCase();
+  const route = { url: server.origin, headers: { 'x-a': 'host' }, prepare: async () => {}, rewrite };
   const managedRuntime = {
     isManagedAgentRuntimeUrl: (url: string) => url.startsWith('http://runtime.test'),
     routeManagedRuntime: async (_page: Page, _id: string, _method: string, url: string) => {

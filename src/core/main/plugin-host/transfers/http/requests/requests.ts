@@ -29,7 +29,7 @@ export interface ManagedRuntimeRoute {
   /** They win over the plugin's. */
   readonly headers: Readonly<Record<string, string>>;
   /** Runs before the request is sent. */
-  readonly prepare?: (signal: AbortSignal) => Promise<unknown>;
+  readonly prepare: (signal: AbortSignal) => Promise<unknown>;
   /** It takes a whole answer, or a stream's whole lines in their order. */
   readonly rewrite: (text: string) => string;
   /** It may only be streamed. */
@@ -179,7 +179,7 @@ export function createPluginHttpRequests(ports: PluginHttpPorts) {
     const { method, headers, body } = options;
     const request: PinnedRequest = { method, headers: managedAgentRuntimeHeaders(headers, route.headers), body };
     const send = async (): Promise<Response> => {
-      await route.prepare?.(flight.signal);
+      await route.prepare(flight.signal);
       flight.assertLive();
       return await fetchManagedRuntime(route.url, request, flight.signal, flight.timeoutMs);
     };

@@ -101,7 +101,7 @@ export function createPluginHttpStreams(ports: PluginHttpPorts) {
     }
     const route = await managedRuntimeRoute(ports, sender, pluginId, request);
     if (typeof route === 'string') throw new Error(route);
-    await route.prepare?.(signal);
+    await route.prepare(signal);
     announce();
     const outgoing = { method, headers: managedAgentRuntimeHeaders(headers, route.headers), body };
     const response = await fetchManagedRuntime(route.url, outgoing, signal, DEADLINES.streamMs);

@@ -5,9 +5,9 @@ import type {
   DebugSessionState,
 } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { CompoundGroup } from '../compound-sessions.ts';
 import type { DebugConfigurationLifecycle } from '../configuration-lifecycle.ts';
-import { failureText } from '../answers.ts';
 import type { DebugHost, DebugUiPorts, LaunchEntry } from '../contract.ts';
 import type { DebugStartEventBuffer } from '../session-events.ts';
 import type { DebugSessionSlots } from '../session-slots.ts';

@@ -8,7 +8,7 @@ import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { classifyTaskVariable, resolveTaskVariables } from '#core/shared/developer/tasks/task-variables.ts';
 import { relativeWithin } from '#core/shared/files/path-relation.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
-import { failureText } from '../answers.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { DebugUiPorts, LaunchEntry } from '../contract.ts';
 import { MAX_LAUNCH_NAME_CHARS } from '../limits.ts';
 

@@ -1,6 +1,6 @@
 import type { DebugEvaluation, DebugScope, DebugVariable } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { failureText } from '../answers.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { DebugHost, Notify, VariableAssignment } from '../contract.ts';
 import type { DebugSessionSlots } from '../session-slots.ts';
 

@@ -7,6 +7,7 @@ import {
 import { projectPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
 import { PLUGIN_ASSET_TEXT_LIMITS } from '#contracts/plugin-api/packages/limits.ts';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { PluginArtifactGraphError, PluginPackageCacheError, type PackageRow } from '../contract.ts';
 import { PLUGIN_ARCHIVE_LIMITS, PLUGIN_EXECUTABLE_MAX_BYTES } from '../limits.ts';
 import { isByteCount, rowSizes } from './digest.ts';
@@ -25,7 +26,7 @@ export function validatePluginArtifactGraph(manifest: unknown, sizes: ReadonlyMa
   try {
     kinds = projectPluginArtifactKinds(manifest, sizes.keys());
   } catch (error) {
-    throw new PluginArtifactGraphError(messageOf(error), { cause: error });
+    throw new PluginArtifactGraphError(failureText(error), { cause: error });
   }
   let executableBytes = 0;
   for (const [name, size] of sizes) {
@@ -62,12 +63,8 @@ export function validateSnapshotGraph(rows: readonly PackageRow[]): void {
   try {
     validatePluginArtifactGraph(parsePluginManifestJson(manifest.bytes), rowSizes(rows));
   } catch (error) {
-    throw new PluginPackageCacheError(`typed artifact graph rejected the copied snapshot: ${messageOf(error)}`, {
+    throw new PluginPackageCacheError(`typed artifact graph rejected the copied snapshot: ${failureText(error)}`, {
       cause: error,
     });
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
