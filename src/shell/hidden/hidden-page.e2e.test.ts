@@ -1,5 +1,9 @@
+import { chmodSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { HiddenPage, IsolatedPreferences, Port } from '#contracts/shared/shell/index.ts';
+import { makeFolder } from '#test/driver/fixture.ts';
+import { findBrowser } from '../browser/find-browser.ts';
 import { isRunning } from '../browser/metrics.ts';
 import { createChannel } from '../ports/host-port.ts';
 import { listenTo } from '../testing/ports.ts';
@@ -19,8 +23,16 @@ const RUNNER = `
   addEventListener('message', ({ source, ports }) => source === window && ports.forEach(serve));
 `;
 
+/** The browser with little room for a page's heap: the four gigabytes that it has else take long to fill. */
+function browserOfSmallHeap(): string {
+  const browser = findBrowser({ environment: process.env, platform: process.platform });
+  const folder = makeFolder({ browser: `#!/bin/sh\nexec '${browser}' --js-flags=--max-old-space-size=400 "$@"\n` });
+  chmodSync(join(folder, 'browser'), 0o755);
+  return join(folder, 'browser');
+}
+
 beforeAll(async () => {
-  application = await startTestDesktop({ schemes: ['own'] });
+  application = await startTestDesktop({ schemes: ['own'], browser: browserOfSmallHeap() });
   opened = await application.open();
   application.desktop.sessions.get('shared').serve('own', async ({ url }) => ({
     status: url.endsWith('/') ? 200 : 404,
@@ -150,7 +162,7 @@ test.each<[string, (page: HiddenPage, pid: number) => unknown, string | null]>([
   ['was made to crash', (page) => page.crash(), 'killed'],
   [
     'ran out of memory',
-    (page) => void page.run('for (const all = []; ; ) all.push(new Array(1e7).fill(1.5))').catch(() => null),
+    (page) => void page.run('for (const all = []; ; ) all.push(new Array(1e7))').catch(() => null),
     'oom',
   ],
 ])('a page that %s leaves no process, context or port', async (_, cause, reason) => {

@@ -83,7 +83,11 @@ async function bundlePageFiles() {
 }
 
 /** The real shell on a display of its own, with a page that runs whatever a test asks. */
-export async function startTestDesktop({ automation = false, schemes = [] as string[] } = {}): Promise<TestDesktop> {
+export async function startTestDesktop({
+  automation = false,
+  schemes = [] as string[],
+  browser = undefined as string | undefined,
+} = {}): Promise<TestDesktop> {
   const folder = mkdtempSync(join(tmpdir(), 'shell-test-'));
   const display = await startDisplay();
   const displayBefore = process.env['DISPLAY'];
@@ -105,6 +109,7 @@ export async function startTestDesktop({ automation = false, schemes = [] as str
     styleSheet: join(folder, 'styles.css'),
     icon: join(folder, 'icon.svg'),
     automation,
+    browser,
     exit: ended.resolve,
   };
   const desktop = new Desktop(options);

@@ -1,9 +1,10 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { startApplication } from '#test/driver/application.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { startOnce } from '#test/driver/start-once.ts';
 import { program } from '#test/program.ts';
 import { bridgesOf } from './testing.ts';
 
@@ -43,6 +44,13 @@ async function openTerminal(shell: 'bash' | 'zsh' | 'fish', runtime = makeFolder
     heard,
     untilPrompt,
     runtime,
+    closeTab: () => page.locator('.tab-close').click(),
+    async openTab(): Promise<void> {
+      const { prompts } = await heard();
+      await expect.poll(() => page.locator('.tab').count(), patience).toBe(0);
+      await page.keyboard.press('Control+Backquote');
+      await untilPrompt(prompts + 1);
+    },
     shows: (text: string) => expect.poll(() => page.locator('.xterm-rows').textContent(), patience).toContain(text),
     bridges: () => bridgesOf(join(runtime, 'vorn')),
     directories: () => readdirSync(join(runtime, 'vorn')).filter((name) => name.startsWith('c-')),
@@ -50,11 +58,49 @@ async function openTerminal(shell: 'bash' | 'zsh' | 'fish', runtime = makeFolder
   };
 }
 
-it.each(['bash', 'zsh', 'fish'] as const)(
-  '%s tells the window its commands, and goes on plain without its bridge',
-  async (shell) => {
-    await using terminal = await openTerminal(shell);
-    const { page, heard, untilPrompt, shows, bridges, directories } = terminal;
+type OpenTerminal = Awaited<ReturnType<typeof openTerminal>>;
+
+const expectNothingLeft = ({ bridges, directories }: OpenTerminal) =>
+  expect.poll(() => [bridges(), directories()], patience).toEqual([[], []]);
+
+const ENDS = {
+  async 'a closed tab, or a quit'(terminal: OpenTerminal) {
+    const { application, directories } = terminal;
+    await terminal.closeTab();
+    await expectNothingLeft(terminal);
+    await terminal.openTab();
+    application.host.kill('SIGTERM');
+    expect(await application.ended()).toBe(0);
+    expect(application.output).not.toContain('[pty]');
+    expect(directories()).toEqual([]);
+    await expectNothingLeft(terminal);
+  },
+  async 'a killed host'(terminal: OpenTerminal) {
+    terminal.application.host.kill('SIGKILL');
+    await expectNothingLeft(terminal);
+  },
+  // Nobody is there to tidy up until the next terminal starts.
+  async 'a host that was killed with its bridge'({ application, runtime, bridges, directories }: OpenTerminal) {
+    const [bridge] = bridges();
+    const left = directories();
+    process.kill(bridge!, 'SIGSTOP');
+    application.host.kill('SIGKILL');
+    await application.ended();
+    process.kill(bridge!, 'SIGKILL');
+    await using next = await openTerminal('bash', runtime);
+    expect([left.length, next.directories().length, next.directories().includes(left[0]!)]).toEqual([1, 1, false]);
+  },
+};
+
+describe.each([
+  ['bash', 'a closed tab, or a quit'],
+  ['fish', 'a killed host'],
+  ['zsh', 'a host that was killed with its bridge'],
+] as const)('%s', (shell, end) => {
+  const running = startOnce(() => openTerminal(shell));
+
+  it('tells the window its commands, and goes on plain without its bridge', async () => {
+    const { page, heard, untilPrompt, shows, bridges, directories } = await running();
     const badge = page.locator('.terminal-control-badge');
     await page.keyboard.type('echo yes\n');
     await untilPrompt(2);
@@ -77,34 +123,12 @@ it.each(['bash', 'zsh', 'fish'] as const)(
     await shows('still here');
     expect((await heard()).commands).toHaveLength(3);
     await expect.poll(directories, patience).toEqual([]);
-  },
-);
+  });
 
-it('leaves no bridge and no directory after a closed tab, a quit or a killed host', async () => {
-  await using closed = await openTerminal('bash');
-  const { runtime, bridges, directories } = closed;
-  const expectNothingLeft = () => expect.poll(() => [bridges(), directories()], patience).toEqual([[], []]);
-  await closed.page.locator('.tab-close').click();
-  await expectNothingLeft();
-  await closed.page.keyboard.press('Control+Backquote');
-  await closed.untilPrompt(2);
-  closed.application.host.kill('SIGTERM');
-  await closed.application.ended();
-  expect(directories()).toEqual([]);
-  await expectNothingLeft();
-
-  await using killed = await openTerminal('fish', runtime);
-  killed.application.host.kill('SIGKILL');
-  await expectNothingLeft();
-
-  // With its bridge gone too, nobody is there to tidy up until the next terminal starts.
-  await using crashed = await openTerminal('zsh', runtime);
-  const [bridge] = bridges();
-  const left = directories();
-  process.kill(bridge!, 'SIGSTOP');
-  crashed.application.host.kill('SIGKILL');
-  await crashed.application.ended();
-  process.kill(bridge!, 'SIGKILL');
-  await using next = await openTerminal('bash', runtime);
-  expect([left.length, next.directories().length, next.directories().includes(left[0]!)]).toEqual([1, 1, false]);
+  it(`leaves no bridge and no directory after ${end}`, async () => {
+    const terminal = await running();
+    await terminal.closeTab();
+    await terminal.openTab();
+    await ENDS[end](terminal);
+  });
 });

@@ -4,8 +4,9 @@ import { dirname, join, resolve } from 'node:path';
 import { expect, it } from 'vitest';
 import { type Application, startApplication } from '#test/driver/application.ts';
 import { Editing } from '#test/driver/editing.ts';
-import { makeProject } from '#test/driver/fixture.ts';
+import { makeFolder } from '#test/driver/fixture.ts';
 import { processesWith } from '#test/driver/processes.ts';
+import { startOnce } from '#test/driver/start-once.ts';
 import { program } from '#test/program.ts';
 
 const patience = { timeout: 40_000 };
@@ -13,17 +14,36 @@ const json = JSON.stringify;
 const TYPE_ERROR = "Type 'string' is not assignable to type 'number'.";
 const HOME_FILES = { '.config/Vorn/settings.json': json({ languageServers: [], terminalConfirmOnClose: false }) };
 
-const start = (folder: string) =>
-  startApplication({
-    folder,
-    home: makeProject(HOME_FILES),
-    environment: {
-      SHELL: program('bash'),
-      NO_COLOR: undefined,
-      // The application's own Node, which comes first for tests, has no npm beside it.
-      PATH: `${dirname(program('npm'))}:${process.env['PATH']}`,
-    },
+const TASKS = '.vscode/tasks.json';
+const APP = { name: 'app', type: 'node', request: 'launch', program: '${workspaceFolder}/dist/a.js' };
+
+/** A project in which everything can be run: TypeScript, a workspace of npm packages, Python, Java and C. */
+function makeRunnable(): string {
+  program('javac');
+  const folder = makeFolder({
+    'tsconfig.json': json({ files: ['a.ts'], compilerOptions: { outDir: 'dist', lib: ['es5'], types: [] } }),
+    '.env': 'WORD=number',
+    '.vscode/launch.json': json({ configurations: [{ ...APP, preLaunchTask: 'tsc: build', envFile: '.env' }] }),
+    'package.json': json({ workspaces: ['packages/*'] }),
+    'packages/web/serve.js': 'require("fs").appendFileSync("starts", "x"); setInterval(() => {}, 1000);',
+    'main.py': 'import sys\nprint("prefix", sys.prefix.split("/")[-1])\nsys.exit(3)\n',
+    'Main.java': 'class Main { public static void main(String[] a) { System.out.println("java " + 6 * 7); } }',
+    'main.c': '#include <stdio.h>\nint main(void) { printf("c %d\\n", 6 * 7); }\n',
+    'CMakeLists.txt': 'cmake_minimum_required(VERSION 3.14)\nproject(p C)\nadd_executable(app main.c)\n',
+    'build/.cmake/api/v1/query/codemodel-v2': '',
   });
+  const serve = `node ${join(folder, 'packages/web/serve.js')}`;
+  writeFileSync(join(folder, 'packages/web/package.json'), json({ name: 'web', scripts: { serve } }));
+  mkdirSync(join(folder, 'node_modules/.bin'), { recursive: true });
+  writeFileSync(
+    join(folder, 'node_modules/.bin/tsc'),
+    `#!/bin/sh\nexec ${process.execPath} ${resolve('node_modules/typescript-lsp-sdk/bin/tsc')} "$@"\n`,
+    { mode: 0o755 },
+  );
+  execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '.venv'], { cwd: folder });
+  execFileSync(program('cmake'), ['-B', 'build', `-DCMAKE_MAKE_PROGRAM=${program('make')}`], { cwd: folder });
+  return folder;
+}
 
 function personAt(application: Application, folder: string) {
   const { page } = application;
@@ -55,55 +75,25 @@ function personAt(application: Application, folder: string) {
   };
 }
 
-function withTypeScript(folder: string): string {
-  mkdirSync(join(folder, 'node_modules/.bin'), { recursive: true });
-  writeFileSync(
-    join(folder, 'node_modules/.bin/tsc'),
-    `#!/bin/sh\nexec ${process.execPath} ${resolve('node_modules/typescript-lsp-sdk/bin/tsc')} "$@"\n`,
-    { mode: 0o755 },
-  );
-  writeFileSync(join(folder, 'tsconfig.json'), json({ compilerOptions: { outDir: 'dist', lib: ['es5'], types: [] } }));
-  return folder;
-}
-
-it('a shell task with an input and a dependency is asked about once, and again after an edit', async () => {
-  const tasks = (greeting: string) =>
-    json({
-      version: '2.0.0',
-      tasks: [
-        { label: 'greet', type: 'shell', command: `echo ${greeting} \${input:who} >> out/log`, dependsOn: 'folder' },
-        { label: 'folder', type: 'process', command: 'mkdir', args: ['-p', 'out'] },
-      ],
-      inputs: [{ id: 'who', type: 'promptString', description: 'Whom to greet', default: 'world' }],
-    });
-  const folder = makeProject({ '.vscode/tasks.json': tasks('hello') });
-  await using application = await start(folder);
-  const { page, editing, run, finds, allowsShell } = personAt(application, folder);
-  const greet = async () => {
-    await run('Run task', 'greet');
-    await page.getByRole('textbox', { name: 'Whom to greet' }).press('Enter');
-  };
-
-  await greet();
-  await allowsShell('echo hello world >> out/log');
-  await finds('out/log', 'hello world\n');
-  await greet();
-  await finds('out/log', 'hello world\nhello world\n');
-
-  writeFileSync(join(folder, '.vscode/tasks.json'), tasks('bye'));
-  await greet();
-  await allowsShell('echo bye world >> out/log');
-  await finds('out/log', 'hello world\nhello world\nbye world\n');
-
-  writeFileSync(join(folder, '.vscode/tasks.json'), '{ "tasks": [');
-  await editing.run('Run task');
-  await page.getByText('.vscode/tasks.json: the file is not valid JSON.').first().waitFor();
+const running = startOnce(async () => {
+  const folder = makeRunnable();
+  const application = await startApplication({
+    folder,
+    home: makeFolder(HOME_FILES),
+    environment: {
+      SHELL: program('bash'),
+      NO_COLOR: undefined,
+      // The application's own Node, which comes first for tests, has no npm beside it.
+      PATH: `${dirname(program('npm'))}:${process.env['PATH']}`,
+    },
+  });
+  const dispose = () => application[Symbol.asyncDispose]();
+  return { application, folder, ...personAt(application, folder), [Symbol.asyncDispose]: dispose };
 });
 
 it('a watching compiler keeps Problems true until it is stopped, and can be copied into the tasks file', async () => {
-  const folder = withTypeScript(makeProject({ 'a.ts': 'const a: number = "text";\n' }));
-  await using application = await start(folder);
-  const { page, editing, run } = personAt(application, folder);
+  const { folder, page, editing, run } = await running();
+  writeFileSync(join(folder, 'a.ts'), 'const a: number = "text";\n');
   const problem = page.locator('.problems-message', { hasText: TYPE_ERROR });
 
   await editing.run('Toggle problems');
@@ -121,16 +111,10 @@ it('a watching compiler keeps Problems true until it is stopped, and can be copi
 });
 
 it('a configuration waits for its build, and asks when that has errors', async () => {
-  const app = { name: 'app', type: 'node', request: 'launch', program: '${workspaceFolder}/dist/a.js' };
   const source = (value: string) =>
     `declare var console: any, process: any;\nvar a: number = ${value};\nconsole.log(process.env.WORD + a);\n`;
-  const folder = makeProject({
-    'a.ts': source('"text"'),
-    '.env': 'WORD=number',
-    '.vscode/launch.json': json({ configurations: [{ ...app, preLaunchTask: 'tsc: build', envFile: '.env' }] }),
-  });
-  await using application = await start(withTypeScript(folder));
-  const { page, run, sees, status } = personAt(application, folder);
+  const { folder, page, run, sees, status } = await running();
+  writeFileSync(join(folder, 'a.ts'), source('"text"'));
 
   await run('Run configuration', 'app');
   await page.getByRole('button', { name: 'Show errors' }).click(patience);
@@ -142,43 +126,8 @@ it('a configuration waits for its build, and asks when that has errors', async (
   await status('Run ended with code 0').waitFor();
 });
 
-it('a script of a workspace package runs, is stopped and run again from the status bar, and ends with the window', async () => {
-  const folder = makeProject({
-    'package.json': json({ workspaces: ['packages/*'] }),
-    'packages/web/serve.js': 'require("fs").appendFileSync("starts", "x"); setInterval(() => {}, 1000);',
-  });
-  const server = join(folder, 'packages/web/serve.js');
-  writeFileSync(join(folder, 'packages/web/package.json'), json({ name: 'web', scripts: { serve: `node ${server}` } }));
-  await using application = await start(folder);
-  const { page, run, pick, finds, status } = personAt(application, folder);
-
-  await run('Run npm script', 'serve');
-  await pick('On the PATH');
-  await finds('packages/web/starts', 'x');
-  await status('Running npm: serve (web)').click();
-  await expect.poll(() => processesWith(server), patience).toEqual([]);
-  await status('Run cancelled').click();
-  await finds('packages/web/starts', 'xx');
-  expect(await page.getByRole('tab', { name: 'Run: npm: serve' }).count()).toBe(1);
-
-  await application.person.close((await application.person.windows())[0] as string);
-  expect(await application.ended()).toBe(0);
-  expect(processesWith(server)).toEqual([]);
-});
-
 it('Ctrl+F5 runs a Python, a Java and a C file, and asks for a toolchain where none is selected', async () => {
-  program('javac');
-  const folder = makeProject({
-    'main.py': 'import sys\nprint("prefix", sys.prefix.split("/")[-1])\nsys.exit(3)\n',
-    'Main.java': 'class Main { public static void main(String[] a) { System.out.println("java " + 6 * 7); } }',
-    'main.c': '#include <stdio.h>\nint main(void) { printf("c %d\\n", 6 * 7); }\n',
-    'CMakeLists.txt': 'cmake_minimum_required(VERSION 3.14)\nproject(p C)\nadd_executable(app main.c)\n',
-    'build/.cmake/api/v1/query/codemodel-v2': '',
-  });
-  execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '.venv'], { cwd: folder });
-  execFileSync(program('cmake'), ['-B', 'build', `-DCMAKE_MAKE_PROGRAM=${program('make')}`], { cwd: folder });
-  await using application = await start(folder);
-  const { page, editing, pick, sees, status } = personAt(application, folder);
+  const { folder, page, editing, pick, sees, status } = await running();
   const runFile = async (name: string) => {
     await editing.open(name);
     await page.keyboard.press('Control+F5');
@@ -200,4 +149,55 @@ it('Ctrl+F5 runs a Python, a Java and a C file, and asks for a toolchain where n
   execFileSync(program('cmake'), ['--build', 'build'], { cwd: folder });
   await status('Run failed').click();
   await sees('c 42');
+});
+
+it('a shell task with an input and a dependency is asked about once, and again after an edit', async () => {
+  const tasks = (greeting: string) =>
+    json({
+      version: '2.0.0',
+      tasks: [
+        { label: 'greet', type: 'shell', command: `echo ${greeting} \${input:who} >> out/log`, dependsOn: 'folder' },
+        { label: 'folder', type: 'process', command: 'mkdir', args: ['-p', 'out'] },
+      ],
+      inputs: [{ id: 'who', type: 'promptString', description: 'Whom to greet', default: 'world' }],
+    });
+  const { folder, page, editing, run, finds, allowsShell } = await running();
+  writeFileSync(join(folder, TASKS), tasks('hello'));
+  const greet = async () => {
+    await run('Run task', 'greet');
+    await page.getByRole('textbox', { name: 'Whom to greet' }).press('Enter');
+  };
+
+  await greet();
+  await allowsShell('echo hello world >> out/log');
+  await finds('out/log', 'hello world\n');
+  await greet();
+  await finds('out/log', 'hello world\nhello world\n');
+
+  writeFileSync(join(folder, TASKS), tasks('bye'));
+  await greet();
+  await allowsShell('echo bye world >> out/log');
+  await finds('out/log', 'hello world\nhello world\nbye world\n');
+
+  writeFileSync(join(folder, TASKS), '{ "tasks": [');
+  await editing.run('Run task');
+  await page.getByText('.vscode/tasks.json: the file is not valid JSON.').first().waitFor();
+});
+
+it('a script of a workspace package runs, is stopped and run again from the status bar, and ends with the window', async () => {
+  const { application, folder, page, run, pick, finds, status } = await running();
+  const server = join(folder, 'packages/web/serve.js');
+
+  await run('Run npm script', 'serve');
+  await pick('On the PATH');
+  await finds('packages/web/starts', 'x');
+  await status('Running npm: serve (web)').click();
+  await expect.poll(() => processesWith(server), patience).toEqual([]);
+  await status('Run cancelled').click();
+  await finds('packages/web/starts', 'xx');
+  expect(await page.getByRole('tab', { name: 'Run: npm: serve' }).count()).toBe(1);
+
+  await application.person.close((await application.person.windows())[0] as string);
+  expect(await application.ended()).toBe(0);
+  expect(processesWith(server)).toEqual([]);
 });
