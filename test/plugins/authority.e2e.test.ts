@@ -149,7 +149,7 @@ test('an installed plugin works in the editors until its permission is revoked, 
   expect(await application.ended()).toBe(0);
 }, 240_000);
 
-test('private files open no other; a dialog outlasts the command’s time, and commands that never answer don’t', async () => {
+test('private files give no right to an open one; a dialog outlasts the command’s time, silent commands don’t', async () => {
   const silent = await bundleSamplePlugin('commands', makeProject());
   await using window = await startInstalled({ id: 'sample.private', capabilities: ['files-private'] }, [silent.folder]);
   const { application, page, editing, switchTo, run, pathOf } = window;
