@@ -14,6 +14,7 @@ import { bareChannelTable } from './bridge-table.mjs';
 import { buildConfigFilePublisher } from './config-file-publisher.mjs';
 import { buildRuntimeScripts } from './runtime-scripts.mjs';
 import { writeBuiltinDeployment } from '../src/product/main/declarations/builtin-deployment.ts';
+import { mendPackages } from './mended-packages.mjs';
 import { keepStartTogether } from './start-chunk.mjs';
 import { textsFromFiles, writeTexts } from './texts.mjs';
 
@@ -107,6 +108,7 @@ const page = {
   plugins: [
     keepStartTogether(join(root, 'src'), join(root, 'src/core/renderer/bootstrap/start.ts')),
     textsFromFiles('page'),
+    mendPackages(),
   ],
 };
 const pageWorkers = { ...modules, entryPoints: entries('src/core/renderer/**/*.worker.ts', 'workers/') };

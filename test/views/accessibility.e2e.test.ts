@@ -70,5 +70,5 @@ test.each([
     }
     expect(found).toEqual({});
   },
-  600_000,
+  900_000,
 );

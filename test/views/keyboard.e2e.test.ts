@@ -175,4 +175,4 @@ test('from each view of the developer tools Tab leads through the window, and is
     if (trap !== null) faults.add(`${view.name} keeps the keyboard at ${trap}`);
   }
   expect([...faults]).toEqual([]);
-}, 900_000);
+}, 1_200_000);

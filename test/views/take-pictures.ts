@@ -60,8 +60,8 @@ async function takePictures(
   views: readonly WorkbenchView[],
 ): Promise<void> {
   await using application = await startApplication(options);
-  // A view may need the one before it, and all need the file that the first one opens.
-  const opened = views.filter((view, at) => at === 0 || isChosen(view) || (views[at + 1] && isChosen(views[at + 1]!)));
+  // A view may need the one before it, and all need the files that the first ones open.
+  const opened = views.filter((view, at) => at < 2 || isChosen(view) || (views[at + 1] && isChosen(views[at + 1]!)));
   const themes = chosenOf(Object.keys(THEMES)).map((theme) => ({ theme, id: THEMES[theme as keyof typeof THEMES] }));
   for (const language of chosenOf(LANGUAGES)) {
     for (const width of chosenOf(WIDTHS)) {

@@ -143,7 +143,8 @@ const bottomPanel = (id: string): WorkbenchView => ({
   },
 });
 
-const SETTINGS_SECTIONS = 'interface editor files search terminal session notifications keybindings'.split(' ');
+const SETTINGS_SECTIONS =
+  'interface editor files search terminal environment session debugging notifications ai keybindings'.split(' ');
 
 const settingsSection = (id: string): WorkbenchView => ({
   name: `settings-${id}`,
@@ -155,6 +156,7 @@ const settingsSection = (id: string): WorkbenchView => ({
 
 /** The states that a window with a project can show, in an order in which each can follow the one before. */
 export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
+  { name: 'welcome', open: (page) => page.locator('#welcome').waitFor() },
   {
     name: 'editor',
     async open(page, folder) {
@@ -477,6 +479,14 @@ const opening = (name: string, file: string, shows: string): WorkbenchView => ({
   },
 });
 
+const unfolding = (name: string, title: MessageKey): WorkbenchView => ({
+  name,
+  async open(page) {
+    const summary = page.locator('summary:visible', { hasText: await textIn(page, title) }).first();
+    if (!(await summary.evaluate('(summary) => summary.parentElement.open'))) await summary.click();
+  },
+});
+
 /** The previewed page lies above the window's own, in a frame that no locator of the window reaches. */
 async function previewLoaded(page: Page): Promise<void> {
   const isPreview = (frame: Frame): boolean => frame.url().startsWith('http://localhost:');
@@ -578,6 +588,13 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
     },
   },
   {
+    name: 'breakpoint-edit',
+    open: async (page) => {
+      await page.locator('.cm-breakpoint-on').click({ button: 'right' });
+      await page.getByRole('menuitem', { name: await textIn(page, 'debug.breakpointEdit') }).click();
+    },
+  },
+  {
     name: 'debugging',
     async open(page) {
       await caretIn(page, 'const wax');
@@ -659,6 +676,23 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
       await page.locator('.core-view:focus-within .plugins-pane:not([aria-busy])').waitFor(SLOW);
     },
   },
+  unfolding('plugin-permissions', 'plugins.permissionsTitle'),
+  {
+    name: 'plugin-native-access',
+    async open(page) {
+      await page.getByRole('button', { name: await textIn(page, 'plugins.nativeAuthority') }).click();
+      await page.locator('.plugin-card-section:visible').first().waitFor();
+    },
+  },
+  {
+    name: 'plugin-capacity',
+    async open(page) {
+      await page.getByRole('button', { name: await textIn(page, 'plugins.capacity'), exact: true }).click();
+      await page.locator('.plugin-capacity-summary').waitFor();
+    },
+  },
+  settingsSection('plugins'),
+  bottomPanel('plugin-log'),
   {
     name: 'about',
     async open(page) {

@@ -15,7 +15,7 @@ export const settings = {
     ru: 'Темы «{{name}}» нет. Вместо неё показана тема по умолчанию.',
   },
 
-  searchPlaceholder: { en: 'Search settings', ru: 'Поиск по настройкам' },
+  searchPlaceholder: { en: 'Search settings', ru: 'Поиск настроек' },
   searchEmpty: { en: 'No settings match the search.', ru: 'Ничего не найдено.' },
   sections: { en: 'Sections', ru: 'Разделы' },
   on: { en: 'On', ru: 'Включено' },

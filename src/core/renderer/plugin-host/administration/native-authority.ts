@@ -1,4 +1,5 @@
 import { describePluginNativeAuthority } from '#contracts/plugin-api/native/disclosure.ts';
+import { PLUGIN_NATIVE_PROFILE_ENUMS } from '#contracts/plugin-api/native/profile-vocabulary.ts';
 import { nativeProfilesFor } from '#contracts/plugin-api/native/profiles.ts';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -43,9 +44,32 @@ function renderNativeAuthority(profiles: Profiles): HTMLElement[] {
 
 function describedLines(profile: Profiles[number]['profile']): string[] {
   try {
-    return describePluginNativeAuthority(profile).lines.map(({ key, vars }) => t(key, vars));
+    return describePluginNativeAuthority(profile).lines.map(({ key, vars }) =>
+      t(key, Object.fromEntries(Object.entries(vars).map(([name, value]) => [name, inWords(value)]))),
+    );
   } catch (error) {
     console.error('[plugins] a native profile could not be described:', error);
     return [];
   }
+}
+
+const { osInteractions, sourceClass, sourceAccess, writeClass, writeOperations, helperClasses, outputRoute } =
+  PLUGIN_NATIVE_PROFILE_ENUMS;
+const WORDS = [
+  ...osInteractions,
+  ...sourceClass,
+  ...sourceAccess,
+  ...writeClass,
+  ...writeOperations,
+  ...helperClasses,
+  ...outputRoute,
+];
+
+/** The names that a profile may state, as a person would say them; the plugin's own names stay. */
+function inWords(names: string): string {
+  const words = names.split(', ').map((name) => {
+    const known = WORDS.find((word) => word === name);
+    return known ? t(`nativeAuthority.words.${known}`) : name;
+  });
+  return words.join(', ');
 }

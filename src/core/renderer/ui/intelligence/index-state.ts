@@ -12,12 +12,20 @@ const REASONS = new Map<string, MessageKey>([
   [SEMANTIC_INDEX_REASONS.otherSize, 'ai.index.otherSize'],
 ]);
 
+/** In the settings nobody is sent to the settings. */
+const REASONS_IN_SETTINGS = new Map<string, MessageKey>([
+  [SEMANTIC_INDEX_REASONS.unconfigured, 'ai.index.notSetUp'],
+  [SEMANTIC_INDEX_REASONS.setUp, 'ai.index.notSetUp'],
+  [SEMANTIC_INDEX_REASONS.consent, 'ai.index.notAllowed'],
+]);
+
 /** The host's reason in the person's language; others say what a service or a file answered. */
 export function semanticIndexReason(reason: string): string {
   const known = REASONS.get(reason);
   return known ? t(known) : reason;
 }
 
+/** For the settings. */
 export function semanticIndexStateText(state: SemanticIndexState): string {
   switch (state.kind) {
     case 'ready':
@@ -29,7 +37,9 @@ export function semanticIndexStateText(state: SemanticIndexState): string {
       return t('ai.intent.building', { count: state.completed });
     case 'failed':
       return t('ai.index.failed', { reason: semanticIndexReason(state.reason) });
-    case 'disabled':
-      return semanticIndexReason(state.reason);
+    case 'disabled': {
+      const known = REASONS_IN_SETTINGS.get(state.reason);
+      return known ? t(known) : semanticIndexReason(state.reason);
+    }
   }
 }

@@ -8,6 +8,8 @@ export const EDGE = 2;
 export const CORNER = 4 * EDGE;
 /** A frame reads the geometry again only if the last reading is this old: an event may just have read it. */
 export const FRAME_SLACK_MS = 8;
+/** How often thumbs look after an element that rests. It may grow without an event, as while one types in it. */
+export const CALM_MS = 100;
 /** The least time between two sweeps for removed elements. */
 export const PRUNE_INTERVAL_MS = 500;
 /** A narrower or lower element has no room for thumbs. */

@@ -1,5 +1,5 @@
 import { element } from '../kit/element.ts';
-import { CORNER, EDGE, FRAME_SLACK_MS, HIDE_DELAY, LOW_ELEMENT, MIN_ELEMENT, MIN_THUMB } from './limits.ts';
+import { CALM_MS, CORNER, EDGE, FRAME_SLACK_MS, HIDE_DELAY, LOW_ELEMENT, MIN_ELEMENT, MIN_THUMB } from './limits.ts';
 import { isFoldedAway, NO_AXES, scrollAxes } from './scroll-axes.ts';
 
 export interface PointerPosition {
@@ -20,6 +20,9 @@ export class ScrollbarOverlay {
   readonly #resized = new ResizeObserver(() => this.#visible && this.update());
   #hideTimer: ReturnType<typeof setTimeout> | undefined;
   #frame: number | undefined;
+  #calmTimer: ReturnType<typeof setTimeout> | undefined;
+  /** What the thumbs were placed by. */
+  #geometry = '';
   #visible = false;
   #drag: AbortController | undefined;
   #updatedAt = Number.NEGATIVE_INFINITY;
@@ -73,16 +76,23 @@ export class ScrollbarOverlay {
     });
   }
 
+  /** Follows the element frame by frame while it moves. Once it rests, a look now and then spares the window frames. */
   startLoop(): void {
+    clearTimeout(this.#calmTimer);
     this.#frame ??= requestAnimationFrame(() => {
       this.#frame = undefined;
       if (!this.#visible) return;
-      if (performance.now() - this.#updatedAt >= FRAME_SLACK_MS) this.update();
-      if (this.#visible) this.startLoop();
+      const before = this.#geometry;
+      const isRead = performance.now() - this.#updatedAt < FRAME_SLACK_MS;
+      if (!isRead) this.update();
+      if (!this.#visible) return;
+      if (isRead || this.#geometry !== before) this.startLoop();
+      else this.#calmTimer = setTimeout(() => this.startLoop(), CALM_MS);
     });
   }
 
   stopLoop(): void {
+    clearTimeout(this.#calmTimer);
     if (this.#frame !== undefined) cancelAnimationFrame(this.#frame);
     this.#frame = undefined;
   }
@@ -108,6 +118,8 @@ export class ScrollbarOverlay {
     const width = showVertical ? this.#vertical.offsetWidth : 0;
     const height = showHorizontal ? this.#horizontal.offsetHeight : 0;
     const { clientHeight, clientWidth, scrollHeight, scrollWidth, scrollTop, scrollLeft } = scroller;
+    const extents = [clientHeight, clientWidth, scrollHeight, scrollWidth, scrollTop, scrollLeft];
+    this.#geometry = [box.x, box.y, box.width, box.height, ...extents].join();
     this.#vertical.classList.toggle('visible', showVertical);
     this.#horizontal.classList.toggle('visible', showHorizontal);
     if (showVertical) {

@@ -67,6 +67,20 @@ test('dragging the thumb scrolls, with the primary button only, until the pointe
   expect(list.scrollTop).toBe(1800);
 });
 
+test('thumbs follow content that grows, and hardly read the layout of an element that rests', () => {
+  vi.useFakeTimers();
+  const list = scroller(4000);
+  pointAt(list);
+  vi.advanceTimersByTime(HIDE_DELAY / 4);
+  const read = vi.spyOn(list, 'getBoundingClientRect');
+  vi.advanceTimersByTime(HIDE_DELAY / 2);
+  expect(read.mock.calls.length).toBeLessThan(8);
+  expect(boxes()[0]?.height).toBe(40);
+  list.firstElementChild?.setAttribute('style', 'height: 2000px');
+  vi.advanceTimersByTime(HIDE_DELAY / 5);
+  expect(boxes()[0]?.height).toBe(80);
+});
+
 test('thumbs hide a while after the pointer has left', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const list = scroller(4000);

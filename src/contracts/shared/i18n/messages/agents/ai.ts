@@ -243,6 +243,11 @@ export const ai = {
       en: 'Enter an embeddings service in the settings, under “AI”',
       ru: 'Укажите сервис векторов в настройках, в разделе «Искусственный интеллект»',
     },
+    notSetUp: { en: 'No service is entered yet', ru: 'Сервис ещё не указан' },
+    notAllowed: {
+      en: 'The service is on another computer: allow sending code to it',
+      ru: 'Сервис находится на другом компьютере: разрешите отправлять ему код',
+    },
     needsConsent: {
       en: 'The service is on another computer: allow it in the settings, under “AI”',
       ru: 'Сервис находится на другом компьютере: разрешите его в настройках, в разделе «Искусственный интеллект»',
