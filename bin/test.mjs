@@ -1,6 +1,6 @@
 // Every check that a change must pass. The end-to-end tests bring their own display.
 // npm test -- [folders]: only what lies there.
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { delimiter, join, relative, resolve as resolvePath } from 'node:path';
@@ -8,12 +8,31 @@ import { findProgram, missingProgramPackages } from '../test/programs.mjs';
 import { root, runScript, runtime, setUp } from './setup.mjs';
 
 const tools = join(root, 'node_modules/.bin');
-const environment = { ...process.env, PATH: [tools, process.env.PATH].join(delimiter) };
+const environment = { ...process.env, PATH: [tools, withoutShims(process.env.PATH)].join(delimiter) };
 // An application that sees it drops the front of its search path as npm's own, and with it what a test put there.
 delete environment.npm_lifecycle_event;
 const folders = process.argv.slice(2).map((folder) => relative(root, resolvePath(process.env.INIT_CWD ?? '', folder)));
 /** An application with its browser and display keeps about two processors busy. */
 const applicationsAtOnce = Math.max(1, Math.floor(availableParallelism() / 2));
+
+/**
+ * The Pythons themselves in place of pyenv's stand-ins, each call of which runs some thirty shell scripts. Every
+ * application asks each Python for its version, so these scripts took a twentieth of all processor time.
+ */
+function withoutShims(path) {
+  const folders = path.split(delimiter);
+  const shims = folders.find((folder) => /[/\\]\.?pyenv[/\\]shims$/.test(folder));
+  if (shims === undefined) return path;
+  try {
+    const options = { cwd: root, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] };
+    const pythons = execFileSync('pyenv', ['prefix'], options).trim().split(delimiter);
+    return folders
+      .flatMap((folder) => (folder === shims ? pythons.map((python) => join(python, 'bin')) : folder))
+      .join(delimiter);
+  } catch {
+    return path;
+  }
+}
 
 /** Answers whether the command succeeded. */
 function run(script, parameters, stdio = 'inherit', variables = {}) {

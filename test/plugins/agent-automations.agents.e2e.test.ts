@@ -8,6 +8,7 @@ import { startApplication } from '../driver/application.ts';
 import { makeFolder, makeRepository } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 import { PATIENT, SamplePanel } from './agent/panel.ts';
+import { passMostOfMinute, scheduledTasks } from './schedules.ts';
 
 /** Nothing can be asked to come sooner than in a minute. */
 const A_MINUTE = { timeout: 150_000 };
@@ -59,7 +60,13 @@ test(
     const environment = nothingBut(own);
     const { folder: sample } = await bundleAgentPlugin(makeFolder());
     await using application = await startApplication({ folder, home, environment, builtinPackages: [sample] });
-    const automations = await new Automations(application.page).open();
+    const laterToday = async (): Promise<Automations> => {
+      await application.kill();
+      passMostOfMinute(application);
+      await application.start();
+      return await new Automations(application.page).open();
+    };
+    let automations = await new Automations(application.page).open();
 
     await automations.press('Automations');
     await automations.says('project:daily disabled');
@@ -74,6 +81,8 @@ test(
     await application.page.getByRole('button', { name: 'Enable', exact: true }).click(PATIENT);
     await automations.says('project:daily scheduled');
     await automations.press('Tidy every minute');
+    await expect.poll(() => scheduledTasks(application), PATIENT).toContain('tidy');
+    automations = await laterToday();
     await automations.until('Past runs', 'succeeded  file');
     expect(existsSync(join(folder, 'stolen.txt'))).toBe(false);
     await automations.says('tidy ran', 'Tidied');
@@ -86,10 +95,8 @@ test(
     await automations.until('Automations', 'disabled automation_declaration_changed');
     await automations.says('"Write"');
 
-    await application.kill();
-    await application.start();
-    const again = await new Automations(application.page).open();
-    await again.until('Wake-ups', 'completed');
-    await again.says('tidy ran', 'Tidied');
+    automations = await laterToday();
+    await automations.until('Wake-ups', 'completed');
+    await automations.says('tidy ran', 'Tidied');
   },
 );

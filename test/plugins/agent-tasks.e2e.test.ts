@@ -11,6 +11,7 @@ import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { openPanel } from '../driver/plugins.ts';
 import { bundleSamplePlugin, type BundledSample } from './bundle.ts';
+import { passMostOfMinute } from './schedules.ts';
 import { SIGNING, terminalProfile } from './terminal-tool.ts';
 
 const PATIENT = { timeout: 60_000 };
@@ -186,6 +187,7 @@ test('an automation runs through a plugin that nobody has opened since the start
   const file = join(application.userData, AUTOMATION_STORE_FILENAME);
   const runs = (): number => readFileSync(file, 'utf8').split('automation_desk_has_no_agent').length;
   const before = runs();
+  passMostOfMinute(application);
   await application.start();
   await expect.poll(runs, { timeout: 150_000 }).toBeGreaterThan(before);
 });

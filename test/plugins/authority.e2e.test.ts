@@ -12,12 +12,18 @@ import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
+const SLOWLY = { timeout: 60_000 };
+
 type Bridged = { readonly vorn: HostApi };
 
-async function startInstalled(changes: Partial<PluginManifest> = {}) {
+async function startInstalled(changes: Partial<PluginManifest> = {}, builtinPackages?: readonly string[]) {
   const sample = await bundleSamplePlugin('errands', makeProject(), changes);
   const folder = makeProject({ 'open.txt': 'one\ntwo\n', 'closed.txt': 'closed\n' });
-  const application = await startApplication({ folder, installedPackages: [sample.folder] });
+  const application = await startApplication({
+    folder,
+    installedPackages: [sample.folder],
+    ...(builtinPackages && { builtinPackages }),
+  });
   const { page } = application;
   const editing = new Editing(application);
   const dialog = page.locator('.app-modal');
@@ -26,11 +32,11 @@ async function startInstalled(changes: Partial<PluginManifest> = {}) {
       sample.manifest.id,
       isOn,
     ] as const);
-  async function run(errands: readonly unknown[][], thinkingMs = 0) {
+  async function run(errands: readonly unknown[][], think = async () => {}) {
     await page.getByText('No errand yet').waitFor();
     await editing.run('Sample: Run errands');
     await dialog.locator('input').fill(JSON.stringify(errands));
-    await pause(thinkingMs);
+    await think();
     await page.keyboard.press('Enter');
     const report = await dialog.getByText('"answers"').textContent();
     await dialog.getByRole('button', { name: 'Continue' }).click();
@@ -143,18 +149,25 @@ test('an installed plugin works in the editors until its permission is revoked, 
   expect(await application.ended()).toBe(0);
 }, 240_000);
 
-test('a plugin with only its private files can’t write an open one; its dialog outlasts the command’s time', async () => {
-  await using window = await startInstalled({ id: 'sample.private', capabilities: ['files-private'] });
-  const { editing, switchTo, run, pathOf } = window;
+test('private files give no right to an open one; a dialog outlasts the command’s time, silent commands don’t', async () => {
+  const silent = await bundleSamplePlugin('commands', makeProject());
+  await using window = await startInstalled({ id: 'sample.private', capabilities: ['files-private'] }, [silent.folder]);
+  const { application, page, editing, switchTo, run, pathOf } = window;
+  const shown = (text: string) => page.getByText(text).filter({ visible: true }).first();
   const path = pathOf('open.txt');
+  await page.locator('[data-pinned=plugins]').click();
+  await editing.run('Sample: Fail');
+  await shown('The sample fails on purpose').waitFor(SLOWLY);
   await editing.open('open.txt');
   await switchTo(true);
+  await page.getByText('No errand yet').waitFor(SLOWLY);
+  for (let count = 0; count < 3; count++) await editing.run('Sample: Never answer');
   const errands = [
     ['fs.writeText', path, 'taken over\n'],
     ['editor.replaceRangeAt', path, 0, 3, 'ONE'],
     ['storage.getDataRoot'],
   ];
-  const report = await run(errands, DEFAULT_COMMAND_TIMEOUT_MS + 5000);
+  const report = await run(errands, () => pause(DEFAULT_COMMAND_TIMEOUT_MS + 5000));
   expect(report).toEqual({
     answers: [
       expect.stringContaining('may not use'),
@@ -165,4 +178,10 @@ test('a plugin with only its private files can’t write an open one; its dialog
     mirror: '',
   });
   expect([readFileSync(path, 'utf8'), await editing.text.textContent()]).toEqual(['one\ntwo\n', 'onetwo']);
+
+  await editing.tab('Plugins').click();
+  await shown('left 3 calls unanswered').waitFor(SLOWLY);
+  await application.takePicture('plugin-closed');
+  await editing.run('Sample: Greet');
+  await shown('Hello from the sample').waitFor();
 }, 240_000);

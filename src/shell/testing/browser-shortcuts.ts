@@ -41,7 +41,7 @@ export async function pressInBrowser(
   const before = await windows();
   for (let from = 0; from < shortcuts.length; from += 8) {
     const some = shortcuts.slice(from, from + 8);
-    await xdotool('key', ...some, 'q');
+    await xdotool('key', '--delay', 3, ...some, 'q');
     await expect.poll(hasSeenQ, { message: `the page keeps the keyboard after ${some.join(' ')}` }).toBe(true);
     if ((await windows()) !== before) return some;
   }

@@ -3,7 +3,9 @@ import { hash } from 'node:crypto';
 import { existsSync, globSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
 import { expect, test } from 'vitest';
+import type { ServerScript } from '#core/main/language-services/testing/scripted-server.ts';
 import { DEFAULT_LANGUAGE_SERVERS } from '#core/shared/lsp/default-servers.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
@@ -11,7 +13,9 @@ import { makeProject } from '../../driver/fixture.ts';
 import { startSecureService } from '../../driver/secure-service.ts';
 import { program } from '../../program.ts';
 
-const PYRIGHT = fileURLToPath(new URL('../../../node_modules/pyright', import.meta.url));
+const SERVER = fileURLToPath(
+  new URL('../../../src/core/main/language-services/testing/scripted-server.ts', import.meta.url),
+);
 const WRONG = { 'main.py': 'level: int = "high"\n' };
 
 function makeLinkedProject(files: Readonly<Record<string, string>>): string {
@@ -21,12 +25,30 @@ function makeLinkedProject(files: Readonly<Record<string, string>>): string {
   return join(parent, 'link');
 }
 
-/** Publishes pyright as "ruff" over HTTPS. A download halts at its half until `finish`. */
+const rangeOf = (text: string) => {
+  const character = WRONG['main.py'].indexOf(text);
+  return { start: { line: 0, character }, end: { line: 0, character: character + text.length } };
+};
+const LEVEL = rangeOf('level');
+const SERVER_SCRIPT: ServerScript = {
+  capabilities: { diagnosticProvider: { interFileDependencies: false, workspaceDiagnostics: false } },
+  answers: {
+    'textDocument/diagnostic': {
+      kind: 'full',
+      items: [{ range: rangeOf('"high"'), severity: 1, message: 'No number' }],
+    },
+    'textDocument/documentSymbol': [{ name: 'level', kind: 13, range: LEVEL, selectionRange: LEVEL }],
+  },
+};
+
+/** Publishes a small server as "ruff" over HTTPS. A download halts at its half until `finish`. */
 async function publishServer(change: (bytes: Buffer) => Uint8Array = (bytes) => bytes) {
   const folder = makeProject();
-  const packing = ['pack', PYRIGHT, '--ignore-scripts', '--offline', '--silent'];
-  execFileSync('npm', packing, { cwd: folder, stdio: 'pipe' });
-  const bytes = readFileSync(join(folder, globSync('*.tgz', { cwd: folder })[0]!));
+  const entry = { kind: 'script', command: 'server.js', args: [JSON.stringify(SERVER_SCRIPT)] };
+  const outfile = join(folder, 'package', entry.command);
+  await build({ entryPoints: [SERVER], outfile, bundle: true, platform: 'node', format: 'cjs', logLevel: 'warning' });
+  execFileSync('tar', ['-czf', 'ruff.tgz', 'package'], { cwd: folder });
+  const bytes = readFileSync(join(folder, 'ruff.tgz'));
 
   const finished = Promise.withResolvers<void>();
   const requests: unknown[] = [];
@@ -37,7 +59,6 @@ async function publishServer(change: (bytes: Buffer) => Uint8Array = (bytes) => 
     response.write(sent.subarray(0, half));
     void finished.promise.then(() => response.end(sent.subarray(half)));
   });
-  const entry = { kind: 'script', command: 'langserver.index.js', args: ['--stdio'] };
   const any = {
     url: `${origin}/ruff.tgz`,
     sha256: hash('sha256', bytes),

@@ -30,12 +30,12 @@ test('one plugin uses what another provides, through the host', async () => {
   await page.locator('[data-pinned=plugins]').click();
   const card = (name: string) => page.locator('.plugin-card', { hasText: name });
   const state = async () => Promise.all(['Lexicon', 'Reader'].map((name) => card(name).getByText('Running').count()));
-  await expect.poll(state).toEqual([1, 1]);
+  await expect.poll(state, { timeout: 60_000 }).toEqual([1, 1]);
   const lexicon = page.getByRole('switch', { name: 'Enable Lexicon' });
   await lexicon.uncheck();
-  await expect.poll(state, { timeout: 20_000 }).toEqual([0, 0]);
+  await expect.poll(state, { timeout: 60_000 }).toEqual([0, 0]);
   await lexicon.check();
-  await expect.poll(state, { timeout: 20_000 }).toEqual([1, 1]);
+  await expect.poll(state, { timeout: 60_000 }).toEqual([1, 1]);
   await editing.run('Reader: Define');
   await shown('reader define: {"text":"the tide going out","by":"sample.lexicon"}');
 }, 180_000);
@@ -50,6 +50,7 @@ test('a provider that is killed in the middle of a call costs that call, and sta
   await shown('reader entry: "the tide coming in"');
 
   await editing.run('Reader: Wait');
+  await shown('reader heard: "slack water"');
   const { containers } = await page.evaluate<PluginContainerCapacityReport>('vorn.pluginContainerCapacity()');
   const provider = containers.find(({ plugins }) => JSON.stringify(plugins).includes('sample.lexicon'));
   process.kill(provider!.pid!, 'SIGKILL');

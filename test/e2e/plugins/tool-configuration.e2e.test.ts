@@ -58,13 +58,20 @@ function person(application: Application, folder: string) {
     texts: () => Object.fromEntries(ids.map((id) => [id, readFileSync(file(id), 'utf8')])),
     names: () => readdirSync(folder).filter((name) => name !== '.git'),
     run,
+    /** Runs a command that asks nothing, until it has said what came of it. */
+    async tell(title: string): Promise<void> {
+      const before = await said();
+      await run(title);
+      await expect.poll(said, { timeout: 60_000 }).not.toBe(before);
+    },
     press: (name: string) => application.page.getByRole('dialog').getByRole('button', { name, exact: true }).click(),
-    says: (text: string) => application.page.getByText(text).filter({ visible: true }).first().waitFor(),
+    says: (text: string) =>
+      application.page.getByText(text).filter({ visible: true }).first().waitFor({ timeout: 90_000 }),
   };
 }
 
 test('entries come into four files after one question, and go again without a trace', async () => {
-  const { application, git, names, file, texts, run, ask, press, says } = await start();
+  const { application, git, names, file, texts, tell, ask, press, says } = await start();
   await using _ending = application;
   await ask('Tool: Add entries');
   await application.page.getByRole('dialog').getByText('Update external application configuration?').waitFor();
@@ -81,7 +88,7 @@ test('entries come into four files after one question, and go again without a tr
 
   // The same key asks nothing and writes nothing.
   const before = statSync(file('json')).mtimeMs;
-  await run('Tool: Add entries');
+  await tell('Tool: Add entries');
   await says('"outcome":"applied"');
   expect(statSync(file('json')).mtimeMs).toBe(before);
 

@@ -25,9 +25,11 @@ export const activate = plugin(async ({ init, services }) => {
       return { entry };
     },
     read: ({ entry }) => entries.get(entry.handle) ?? 'closed',
-    /** Answers only when it is cancelled. */
-    wait: (_request, { signal }) =>
-      new Promise((resolve) => signal.addEventListener('abort', () => resolve('cancelled'))),
+    /** Answers only when it is cancelled, and tells that it waits. */
+    wait(_request, { signal }) {
+      services.emit('sample.lexicon', 1, 'looked-up', 'slack water');
+      return new Promise((resolve) => signal.addEventListener('abort', () => resolve('cancelled')));
+    },
     add: ({ word }) => added.push(word),
     stamp: () => `stamped by ${by}`,
   });

@@ -1,10 +1,11 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { startApplication } from '../../../driver/application.ts';
-import { makeFolder, makeProject } from '../../../driver/fixture.ts';
+import { makeFolder } from '../../../driver/fixture.ts';
 import { openVault } from '../../../driver/plugins.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 /** Kills the host once, just before the first rename to a path that the pattern in `order` finds. */
@@ -23,29 +24,45 @@ function killerScript(order: string): string {
     require('node:module').syncBuiltinESMExports();`;
 }
 
-const [NONE, ALL] = ['no note, 0 saves, no token', 'High water, 1 saves, a token'];
-
-test.for([
-  ['its journal', 'plugin-storage-journal/', NONE],
-  ['its note', 'today\\.txt$', ALL],
-  ['its setting', '(settings|config)[^/]*\\.json$', ALL],
-  ['its secret', 'secrets\\.json$', ALL],
-] as const)('killed before it renames %s, a commit is whole or absent', { timeout: 240_000 }, async ([, at, found]) => {
+/** The plugin with the panel in which a note, a setting and a secret are saved together. */
+const running = startOnce(async () => {
   const tools = makeFolder();
   const order = join(tools, 'order');
-  await using application = await startApplication({
-    folder: makeProject(),
-    builtinPackages: [(await bundleSamplePlugin('vault', makeProject())).folder],
+  const application = await startApplication({
+    folder: makeFolder(),
+    builtinPackages: [(await bundleSamplePlugin('vault', makeFolder())).folder],
     environment: { NODE_OPTIONS: `--require ${put(join(tools, 'killer.cjs'), killerScript(order))}` },
   });
-  const panel = await openVault(application, `Found: ${NONE}`);
-  await panel.getByLabel('Note').fill('High water');
-  await panel.getByLabel('Token').fill('spring-tide');
-  writeFileSync(order, at);
-  panel.getByRole('button', { name: 'Save', exact: true }).click().catch(String);
-  await application.ended();
-  expect(existsSync(order)).toBe(false);
-  await application.kill();
-  await application.start();
-  await openVault(application, `Found: ${found}`);
+  return Object.assign(application, { order });
 });
+
+test.for([
+  ['its journal', 'plugin-storage-journal/', 'absent'],
+  ['its note', 'today\\.txt$', 'whole'],
+  ['its setting', '(settings|config)[^/]*\\.json$', 'whole'],
+  ['its secret', 'secrets\\.json$', 'whole'],
+] as const)(
+  'killed before it renames %s, a commit is whole or absent',
+  { timeout: 240_000 },
+  async ([name, at, outcome]) => {
+    const application = await running();
+    const secrets = (): string =>
+      globSync(join(application.userData, '**/secrets.json'))
+        .map((file) => readFileSync(file, 'utf8'))
+        .join();
+    const panel = await openVault(application, 'Found: ');
+    const found = (await panel.getByRole('status').textContent())!;
+    const [sealed, saves] = [secrets(), Number(/(\d+) saves/.exec(found)![1])];
+    const note = `Killed before ${name}`;
+    await panel.getByLabel('Note').fill(note);
+    await panel.getByLabel('Token').fill(`spring tide ${saves}`);
+    writeFileSync(application.order, at);
+    panel.getByRole('button', { name: 'Save', exact: true }).click().catch(String);
+    await application.ended();
+    expect(existsSync(application.order)).toBe(false);
+    await application.kill();
+    await application.start();
+    await openVault(application, outcome === 'whole' ? `Found: ${note}, ${saves + 1} saves, a token` : found);
+    expect(secrets() === sealed).toBe(outcome === 'absent');
+  },
+);

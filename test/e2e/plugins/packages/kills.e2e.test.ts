@@ -1,4 +1,4 @@
-import { existsSync, globSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
@@ -6,6 +6,7 @@ import { filesOf, READY_ENTRY, versionOf } from '#core/main/plugin-host/packages
 import { jsonOf, put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 
 /** Kills the host once, just after the first rename ("from > to") or removal ("from > ") that the pattern in `order` finds. */
 function killerScript(order: string): string {
@@ -29,38 +30,69 @@ async function listed(application: Application): Promise<string[]> {
   return entries.map(({ id, manifest, error }) => `${id} ${error ?? manifest?.version}`);
 }
 
-/** "notes" has a note and a secret. It is killed in `change`, and started again. */
-async function afterKill(at: string, change: (application: Application) => Promise<void>) {
-  const tools = makeFolder();
-  const order = join(tools, 'order');
+/** One for the updates, and one for each removal. */
+const IDS = ['notes', 'clock', 'list', 'map'];
+
+/** Each plugin has a note and a secret. */
+const running = startOnce(async () => {
+  const order = join(makeFolder(), 'order');
+  const killer = put(join(makeFolder(), 'killer.cjs'), killerScript(order));
   const application = await startApplication({
-    installedPackages: [versionOf('notes', '1.0.0')],
-    environment: { NODE_OPTIONS: `--require ${put(join(tools, 'killer.cjs'), killerScript(order))}` },
+    installedPackages: IDS.map((id) => versionOf(id, '1.0.0')),
+    environment: { NODE_OPTIONS: `--require ${killer}` },
   });
-  try {
-    const data = join(application.userData, 'plugin-data', '@no-folder', 'notes');
-    const secrets = put(join(application.userData, 'workspaces/no-folder/secrets.json'), { 'notes:a': 'c2VhbGVk' });
-    put(join(data, 'note.txt'), 'milk');
-    await application.page.evaluate(`vorn.pluginsSetEnabled('notes', true)`);
-    await listed(application);
-    writeFileSync(order, at);
-    await change(application);
-    await application.ended();
-    expect(existsSync(order)).toBe(false);
-    await application.kill();
-    await application.start();
-    return Object.assign(application, { data, secrets });
-  } catch (error) {
-    await application[Symbol.asyncDispose]();
-    throw error;
-  } finally {
-    rmSync(order, { force: true });
+  const secrets = join(application.userData, 'workspaces/no-folder/secrets.json');
+  const dataOf = (id: string): string => join(application.userData, 'plugin-data/@no-folder', id);
+  put(secrets, Object.fromEntries(IDS.map((id) => [`${id}:a`, 'c2VhbGVk'])));
+  for (const id of IDS) {
+    put(join(dataOf(id), 'note.txt'), `milk for ${id}`);
+    await application.page.evaluate(`vorn.pluginsSetEnabled('${id}', true)`);
   }
+  await listed(application);
+  return Object.assign(application, { order, dataOf, secrets });
+});
+
+/** The host is killed in `change`, and started again. */
+async function killIn(change: (application: Application) => Promise<void>, at: string): Promise<void> {
+  const application = await running();
+  writeFileSync(application.order, at);
+  await change(application);
+  await application.ended();
+  expect(existsSync(application.order)).toBe(false);
+  await application.kill();
+  await application.start();
 }
+
+test.each([
+  ['clock', 'its secret is taken out', String.raw`/no-folder/secrets\.json$`],
+  ['list', 'its data is moved', String.raw`/@no-folder/list > `],
+  ['map', 'its package is deleted', String.raw`/plugins/map > `],
+])(
+  'killed in a removal, "%s" goes when %s, and what was to be kept is kept',
+  async (id, _step, at) => {
+    const exported = join(makeFolder(), 'secrets.json');
+    const application = await running();
+    const { userData, secrets, dataOf } = application;
+    const others = (await listed(application)).filter((one) => !one.startsWith(`${id} `));
+    const otherSecrets = Object.keys(jsonOf(secrets)).filter((key) => !key.startsWith(`${id}:`));
+    await killIn(async ({ page }) => {
+      page.evaluate(`vorn.pluginsUninstall('${id}', 'export', 'retain')`).catch(String);
+      await application.choose(exported);
+    }, at);
+    expect(await listed(application)).toEqual(others);
+    expect(readdirSync(join(userData, 'plugins'))).toEqual(others.map((one) => one.split(' ')[0]));
+    expect(readFileSync(exported, 'utf8')).toContain('c2VhbGVk');
+    expect(Object.keys(jsonOf(secrets))).toEqual(otherSecrets);
+    expect(existsSync(dataOf(id))).toBe(false);
+    const kept = globSync(join(userData, 'plugin-tombstones/**/note.txt')).map((file) => readFileSync(file, 'utf8'));
+    expect(kept.filter((text) => text.endsWith(id))).toEqual([`milk for ${id}`]);
+  },
+  240_000,
+);
 
 const MIGRATE = `export async function migrate({ storage, secrets }) {
   await storage.write('note.txt', (await storage.read('note.txt')) + '!');
-  await secrets.rebind('a', 'b');
+  await secrets.rebind('FROM', 'TO');
 }`;
 
 test.each([
@@ -72,43 +104,31 @@ test.each([
 ])(
   'killed in an update when %s, a plugin is wholly old or wholly new',
   async (_step, at) => {
-    const migrations = [{ domain: 'storage', direction: 'forward', from: 1, to: 2 }];
-    const dataSchema = { versions: { storage: 2 }, migrations };
-    const next = versionOf('notes', '2.0.0', { dataSchema }, `${READY_ENTRY}\n${MIGRATE}`);
-    await using application = await afterKill(at, async (doomed) => {
-      doomed.page.evaluate('vorn.pluginsInstallFolder()').catch(String);
-      await doomed.choose(next);
-      await doomed.answer('Update');
+    const application = await running();
+    const state = async () => ({
+      version: (await listed(application)).find((one) => one.startsWith('notes ')),
+      files: filesOf(application.dataOf('notes')),
+      secrets: Object.keys(jsonOf(application.secrets)).filter((key) => key.startsWith('notes:')),
     });
-    const state = async () => [await listed(application), filesOf(application.data), jsonOf(application.secrets)];
-    await expect.poll(state, { timeout: 60_000 }).toBeOneOf([
-      [['notes 1.0.0'], { 'note.txt': 'milk' }, { 'notes:a': 'c2VhbGVk' }],
-      [['notes 2.0.0'], { 'note.txt': 'milk!' }, { 'notes:b': 'c2VhbGVk' }],
-    ]);
-  },
-  240_000,
-);
-
-test.each([
-  ['its secret is taken out', String.raw`/no-folder/secrets\.json$`],
-  ['its data is moved', String.raw`/@no-folder/notes > `],
-  ['its package is deleted', String.raw`/plugins/notes > `],
-])(
-  'killed in a removal when %s, a plugin goes, and what was to be kept is kept',
-  async (_step, at) => {
-    const exported = join(makeFolder(), 'secrets.json');
-    await using application = await afterKill(at, async (doomed) => {
-      doomed.page.evaluate(`vorn.pluginsUninstall('notes', 'export', 'retain')`).catch(String);
-      await doomed.choose(exported);
-    });
-    const { userData } = application;
-    expect(await listed(application)).toEqual([]);
-    expect(readdirSync(join(userData, 'plugins'))).toEqual([]);
-    expect(readFileSync(exported, 'utf8')).toContain('c2VhbGVk');
-    expect(jsonOf(application.secrets)).toEqual({});
-    expect(existsSync(application.data)).toBe(false);
-    const kept = globSync(join(userData, 'plugin-tombstones/**/note.txt'));
-    expect(kept.map((file) => readFileSync(file, 'utf8'))).toEqual(['milk']);
+    const old = await state();
+    const from = Number.parseInt(old.version!.slice('notes '.length));
+    const to = from + 1;
+    const [oldKey, newKey] = [old.secrets[0]!.slice('notes:'.length), `key-${to}`];
+    const migrations = [{ domain: 'storage', direction: 'forward', from, to }];
+    const migrate = MIGRATE.replace('FROM', oldKey).replace('TO', newKey);
+    const dataSchema = { versions: { storage: to }, migrations };
+    const next = versionOf('notes', `${to}.0.0`, { dataSchema }, `${READY_ENTRY}\n${migrate}`);
+    await killIn(async ({ page }) => {
+      page.evaluate('vorn.pluginsInstallFolder()').catch(String);
+      await application.choose(next);
+      await application.answer('Update');
+    }, at);
+    const updated = {
+      version: `notes ${to}.0.0`,
+      files: { 'note.txt': `${old.files['note.txt']}!` },
+      secrets: [`notes:${newKey}`],
+    };
+    await expect.poll(state, { timeout: 60_000 }).toBeOneOf([old, updated]);
   },
   240_000,
 );

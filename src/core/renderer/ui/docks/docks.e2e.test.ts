@@ -3,13 +3,15 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { startApplication } from '#test/driver/application.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { startOnce } from '#test/driver/start-once.ts';
 
 const patience = { timeout: 30_000, interval: 100 };
+const folder = makeFolder({ 'notes.txt': 'first\n' });
+const running = startOnce(() => startApplication({ folder }));
 
 test('an earlier version of a file is compared with its text and brought back', async () => {
-  const folder = makeFolder({ 'notes.txt': 'first\n' });
   const file = join(folder, 'notes.txt');
-  await using application = await startApplication({ folder });
+  const application = await running();
   const { page } = application;
   await page.getByRole('treeitem', { name: 'notes.txt' }).dblclick();
   const editor = page.locator('.cm-content');
@@ -34,7 +36,7 @@ test('an earlier version of a file is compared with its text and brought back', 
 });
 
 test('panels keep their size and place over a restart', async () => {
-  await using application = await startApplication({ folder: makeFolder({ 'a.txt': '' }) });
+  const application = await running();
   const widthOf = async () => (await application.page.locator('#sidebar').boundingBox())?.width;
   const box = await application.page.locator('#sidebar-resizer').boundingBox();
   const { mouse } = application.page;
