@@ -26,9 +26,15 @@ const EXCEPTIONS = [
   ['.xterm-dim'],
 ];
 
+/** The one rule that is left out takes long, and is never about a serious fault. */
+const EVERYTHING = { rules: { region: { enabled: false } } };
+/** All that another theme can change. */
+const COLOURS = { runOnly: { type: 'rule', values: ['color-contrast', 'link-in-text-block'] } };
+
 /** What a person who sees, hears or moves little would stumble over: one line for each element. */
-async function seriousFindings(page: Page): Promise<readonly string[]> {
-  const run = `axe.run({ exclude: ${JSON.stringify(EXCEPTIONS)} }, { resultTypes: ['violations'] })`;
+async function seriousFindings(page: Page, rules: object): Promise<readonly string[]> {
+  const options = JSON.stringify({ ...rules, resultTypes: ['violations'] });
+  const run = `axe.run({ exclude: ${JSON.stringify(EXCEPTIONS)} }, ${options})`;
   const results = (await page.evaluate(run)) as AxeResults;
   return results.violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
@@ -43,15 +49,15 @@ const PREPARATIONS = new Map([
 ]);
 
 test.each([
-  ['the workbench', 'vorn-dark', WORKBENCH_VIEWS],
-  ['the workbench', 'light-modern', WORKBENCH_VIEWS],
-  ['a plugin', 'vorn-dark', PLUGIN_VIEWS],
-  ['a plugin', 'light-modern', PLUGIN_VIEWS],
-  ['the developer tools', 'vorn-dark', DEVELOPER_VIEWS],
-  ['the developer tools', 'light-modern', DEVELOPER_VIEWS],
+  ['the workbench', 'vorn-dark', WORKBENCH_VIEWS, EVERYTHING],
+  ['the workbench', 'light-modern', WORKBENCH_VIEWS, COLOURS],
+  ['a plugin', 'vorn-dark', PLUGIN_VIEWS, EVERYTHING],
+  ['a plugin', 'light-modern', PLUGIN_VIEWS, COLOURS],
+  ['the developer tools', 'vorn-dark', DEVELOPER_VIEWS, EVERYTHING],
+  ['the developer tools', 'light-modern', DEVELOPER_VIEWS, COLOURS],
 ])(
   'no view of %s has a serious fault for assistive technology, with %s',
-  async (_owner, theme, views) => {
+  async (_owner, theme, views, rules) => {
     const prepare = PREPARATIONS.get(views);
     const options = prepare ? await prepare() : { folder: makeTideProject() };
     const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ theme }) });
@@ -65,7 +71,7 @@ test.each([
     for (const view of views) {
       await dismissPopups(page);
       await view.open(page, options.folder);
-      const findings = await seriousFindings(page);
+      const findings = await seriousFindings(page, rules);
       if (findings.length > 0) found[view.name] = findings;
     }
     expect(found).toEqual({});

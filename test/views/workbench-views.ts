@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Frame, Locator, Page } from 'playwright-core';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
@@ -108,8 +108,27 @@ async function openFile(page: Page, folder: string, path: string): Promise<void>
   const parents = path.split('/').slice(0, -1);
   await openFolderRows(page, folder, ...parents.map((_, at) => parents.slice(0, at + 1).join('/')));
   await row(page, folder, path).dblclick();
+  await page
+    .locator('.tab.active', { hasText: basename(path) })
+    .first()
+    .waitFor();
   await page.locator('.pane:not(.hidden) .cm-content').first().waitFor();
 }
+
+/** What starts a program first: a language server, a debugger, a runner of tests. */
+const SLOW = { timeout: 90_000 };
+
+/**
+ * Every view that opens something waits until it is there. What came later would not be looked at, would not hear the
+ * Escape that ends it, and would lie above the next view.
+ */
+const opened = (page: Page, shows: string): Promise<void> =>
+  page.locator(shows).filter({ visible: true }).first().waitFor(SLOW);
+
+/** A list to choose from, once it holds what was sought. */
+const PICK = '.quick-pick-list[aria-busy=false]';
+const MENU = '[role=menu]';
+const DIALOG = '.app-modal';
 
 /** Ends every popup, dialog and field that the view before left open. */
 export async function dismissPopups(page: Page): Promise<void> {
@@ -122,17 +141,22 @@ async function togglePreview(page: Page, wanted: boolean): Promise<void> {
   if (isShown !== wanted) await page.keyboard.press('Control+Shift+V');
 }
 
-const pressing = (name: string, keys: string, type = ''): WorkbenchView => ({
+const pressing = (name: string, keys: string, field: string, text = '', shows = field): WorkbenchView => ({
   name,
   async open(page) {
     await page.keyboard.press(keys);
-    if (type) await page.keyboard.type(type);
+    await opened(page, field);
+    if (text) await page.keyboard.type(text);
+    await opened(page, shows);
   },
 });
 
-const clicking = (name: string, selector: string, button: 'left' | 'right' = 'left'): WorkbenchView => ({
+const clicking = (name: string, selector: string, shows: string, button: 'left' | 'right' = 'left'): WorkbenchView => ({
   name,
-  open: (page) => page.locator(selector).click({ button }),
+  async open(page) {
+    await page.locator(selector).click({ button, ...SLOW });
+    await opened(page, shows);
+  },
 });
 
 const bottomPanel = (id: string): WorkbenchView => ({
@@ -165,26 +189,29 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
       await page.keyboard.press('Control+End');
     },
   },
-  pressing('editor-find', 'Control+F', 'station'),
-  pressing('editor-replace', 'Control+H'),
-  pressing('palette-commands', 'Control+Shift+P'),
-  pressing('palette-nothing', 'Control+Shift+P', 'qqzz'),
-  pressing('palette-files', 'Control+P', 'sta'),
-  pressing('palette-line', 'Control+G', '12'),
-  clicking('pick-toolchain', '#status-right button >> nth=0'),
-  clicking('pick-encoding', '#status-right button >> nth=3'),
-  clicking('menu-main', '#titlebar-menu'),
-  clicking('menu-project', '#titlebar-project'),
-  clicking('menu-row', '#file-tree .tree-row >> nth=2', 'right'),
-  clicking('menu-tab', '.tab-bar [role=tab] >> nth=0', 'right'),
-  clicking('menu-group', '.group-actions button:visible >> nth=-1'),
+  pressing('editor-find', 'Control+F', '.vorn-search input:focus', 'station'),
+  pressing('editor-replace', 'Control+H', '.vorn-search .replace-row input:focus'),
+  pressing('palette-commands', 'Control+Shift+P', PICK),
+  pressing('palette-nothing', 'Control+Shift+P', PICK, 'qqzz'),
+  pressing('palette-files', 'Control+P', PICK, 'sta'),
+  pressing('palette-line', 'Control+G', PICK, '12'),
+  // It comes once the project's toolchains are found.
+  clicking('pick-toolchain', '#status-right button:has-text("▾")', PICK),
+  clicking('pick-encoding', '#status-right button:has-text("UTF-8")', PICK),
+  clicking('menu-main', '#titlebar-menu', MENU),
+  clicking('menu-project', '#titlebar-project', PICK),
+  clicking('menu-row', '#file-tree .tree-row >> nth=2', MENU, 'right'),
+  clicking('menu-tab', '.tab-bar [role=tab] >> nth=0', MENU, 'right'),
+  clicking('menu-group', '.group-actions button:visible >> nth=-1', MENU),
   {
     name: 'rename',
     async open(page, folder) {
       await row(page, folder, 'README.md').click({ modifiers: ['Control'] });
       await page.keyboard.press('F2');
+      await opened(page, '.tree-input:focus');
       await page.keyboard.type('a/b');
       await page.keyboard.press('Enter');
+      await opened(page, '.tree-error');
     },
   },
   {
@@ -193,18 +220,21 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
       await row(page, folder, 'LICENSE').click();
       await page.locator('#file-tree').focus();
       await page.keyboard.press('Delete');
+      await opened(page, DIALOG);
     },
   },
   {
     name: 'dialog-unsaved',
     async open(page, folder) {
       await openFile(page, folder, 'LICENSE');
+      await opened(page, '.cm-content:focus');
       await page.keyboard.type('unsaved');
       await page.keyboard.press('Control+W');
+      await opened(page, DIALOG);
     },
   },
-  pressing('find-in-files', 'Control+Shift+F', 'station'),
-  pressing('replace-in-files', 'Control+Shift+H'),
+  pressing('find-in-files', 'Control+Shift+F', '.find-popup input:focus', 'station', '.find-popup-hit'),
+  pressing('replace-in-files', 'Control+Shift+H', '.fif-fields input:focus'),
   {
     name: 'replace-review',
     async open(page) {
@@ -306,18 +336,14 @@ export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
   {
     name: 'plugin-file',
     async open(page) {
-      await page.keyboard.press('Control+P');
-      await page.keyboard.type('tides.csv');
-      await page.getByRole('option', { name: 'tides.csv' }).click();
+      await openByName(page, 'tides.csv');
       await shown(page, 'Add row');
     },
   },
   {
     name: 'plugin-notebook',
     async open(page) {
-      await page.keyboard.press('Control+P');
-      await page.keyboard.type('sums.workbook');
-      await page.getByRole('option', { name: 'sums.workbook' }).click();
+      await openByName(page, 'sums.workbook');
       await shown(page, await textIn(page, 'pluginTabs.notebookAdd'));
     },
   },
@@ -325,7 +351,7 @@ export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
     name: 'plugin-tab',
     async open(page) {
       await page.keyboard.press('Control+Shift+P');
-      await page.keyboard.type('Almanac');
+      await page.locator('.quick-pick-input').pressSequentially('Almanac');
       await page.getByRole('option', { name: 'Almanac: Open query' }).click();
       await shown(page, 'runs: 0');
     },
@@ -428,9 +454,6 @@ export async function withCode(): Promise<{
   const samples = [await bundleKnowledgePlugin(makeFolder()), await bundleAgentPlugin(makeFolder())];
   return { folder, builtinPackages: samples.map((sample) => sample.folder), environment: OUR_NODE };
 }
-
-/** What starts a program first: a language server, a debugger, a runner of tests. */
-const SLOW = { timeout: 90_000 };
 
 /** A text of the interface in the language that the window shows. */
 async function textIn(page: Page, key: MessageKey): Promise<string> {
@@ -592,6 +615,7 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
     open: async (page) => {
       await page.locator('.cm-breakpoint-on').click({ button: 'right' });
       await page.getByRole('menuitem', { name: await textIn(page, 'debug.breakpointEdit') }).click();
+      await opened(page, DIALOG);
     },
   },
   {
@@ -628,6 +652,7 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
       await page.locator('#bottompanel-close').click();
       await caretIn(page, 'closed;');
       await runCommand(page, 'commands.check-updates');
+      await opened(page, '#status-notify button');
     },
   },
   {
