@@ -26,6 +26,21 @@ test('a process is found out also while the browser still ends an older trace', 
   expect([await lost, await found]).toEqual([null, 42]);
 });
 
+test('a trace that takes longer than a whole start still names the process', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const quick = page(0, 42);
+  const slow = new ProtocolSession('page', async (method) => {
+    if (method === 'Tracing.end') setTimeout(() => void quick.ask(method), 60_000);
+    return {};
+  });
+  for (const event of ['Tracing.dataCollected', 'Tracing.tracingComplete'])
+    quick.on(event, (result) => slow.deliver(event, result));
+  const found = readProcessId(slow, 'frame', browser);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(await found).toBe(42);
+});
+
 test('a browser that is too busy for a small trace is not asked for a large one', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

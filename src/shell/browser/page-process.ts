@@ -4,10 +4,11 @@ import { ownTraceConfig } from './own-trace.ts';
 import type { ProtocolSession, Result } from './protocol.ts';
 
 /**
- * A trace takes less than a second, and many times that on a busy machine. Where one of its processes was stopped, the
- * browser itself gives up waiting for it after 15 s, and the trace still names all frames.
+ * A trace takes less than a second, and many times that on a busy machine. Whoever starts a page has a limit of its own,
+ * which must be the one that ends a slow start, so this is longer than any of those. Where one of the trace's processes
+ * was stopped, the browser itself gives up waiting for it after 15 s, and the trace still names all frames.
  */
-const TRACE_MS = 30_000;
+const TRACE_MS = 90_000;
 /** A trace that its reader has left runs on for a while, and the browser refuses the next one until then. */
 const RETRY_MS = 100;
 const UNDER_WAY = 'already been started';

@@ -90,10 +90,11 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
     partitionToken: () => randomUUID().replaceAll('-', ''),
     randomId: randomUUID,
     hostPids: () => [process.pid, ...windowPages().flatMap(({ knownProcessId }) => knownProcessId ?? [])],
-    identifyWindow: (windowId) =>
-      windowPages()
-        .find(({ id }) => id === windowId)
-        ?.processId(),
+    async identifyWindow(windowId) {
+      const page = windowPages().find(({ id }) => id === windowId);
+      // An older question, which was joined, may run out of time within this start.
+      return (await page?.processId()) ?? page?.processId();
+    },
     sessionLiveness: (sessionId, code, deadlineAt) => watchdog.sessionLiveness(sessionId, code, deadlineAt),
   });
   const watchdog = new PluginContainerWatchdog({

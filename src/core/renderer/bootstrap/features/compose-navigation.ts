@@ -35,8 +35,8 @@ export function composeNavigation(services: WorkbenchServices, { hub }: Code): W
       show(loaded);
     });
   hub.references.attach({
-    showReferences: (search) => present((presenter) => presenter.showReferences(search)),
-    showHierarchy: (session) => present((presenter) => presenter.showHierarchy(session)),
+    showReferences: (search, takesFocus) => present((presenter) => presenter.showReferences(search, takesFocus)),
+    showHierarchy: (session, takesFocus) => present((presenter) => presenter.showHierarchy(session, takesFocus)),
     reset: () => view.current?.reset(),
   });
 

@@ -67,6 +67,19 @@ test('groups and words narrow the list; a failed listing keeps it, and a group t
   expect(shown()).toEqual(['plain']);
 });
 
+test('the button that lists anew keeps the keyboard meanwhile', async () => {
+  const { api } = await openPane([]);
+  const listing = Promise.withResolvers<PluginPackageEntry[]>();
+  api.pluginsList.mockReturnValueOnce(listing.promise);
+  await button('Refresh').click();
+  await expect.element(button('Refresh')).toHaveAttribute('aria-disabled', 'true');
+  // A page takes the focus from a button that is switched off when it draws next.
+  await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+  await expect.element(button('Refresh')).toHaveFocus();
+  listing.resolve([]);
+  await expect.element(button('Refresh')).not.toHaveAttribute('aria-disabled');
+});
+
 test('a switch that fails goes back and restarts its plugin; a refusal for capacity opens that view', async () => {
   const { api, host, notify, openCapacity } = await openPane([entry('notes')]);
   api.pluginsSetEnabled.mockRejectedValueOnce(new Error('a window stayed silent'));

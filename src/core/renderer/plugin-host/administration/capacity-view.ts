@@ -34,7 +34,12 @@ export class PluginCapacityView {
   readonly #subtitle = element('p', { class: 'plugin-description' });
   readonly #profile = element('p', { class: 'v-hint' });
   readonly #status = element('p', { role: 'status' });
-  readonly #refreshButton = kitButton({ label: '', onClick: () => void this.refresh() });
+  readonly #refreshButton = kitButton({
+    label: '',
+    onClick: () => {
+      if (!this.el.ariaBusy) void this.refresh();
+    },
+  });
   readonly #summary = element('div', { class: 'plugin-capacity-summary' });
   readonly #helpTitle = element('span');
   readonly #helpText = element('p', { class: 'v-hint' });
@@ -71,23 +76,18 @@ export class PluginCapacityView {
     const run = (this.#run += 1);
     const isLatest = (): boolean => !this.#disposed && run === this.#run;
     this.#applyTexts();
-    this.#refreshButton.disabled = true;
-    this.el.ariaBusy = 'true';
+    // Switched off, it would lose the focus.
+    this.#refreshButton.ariaDisabled = this.el.ariaBusy = 'true';
     this.#showStatus(t('plugins.capacityLoading'), 'v-hint');
     try {
       const report = await this.#ports.list();
       if (!isLatest()) return;
-      // Before the drawing, which may hand it the focus.
-      this.#refreshButton.disabled = false;
       this.#draw(report);
       this.#status.hidden = true;
     } catch (error) {
       if (isLatest()) this.#showStatus(`${t('plugins.capacityLoadError')} ${pluginErrorText(error)}`, 'v-error-text');
     } finally {
-      if (isLatest()) {
-        this.#refreshButton.disabled = false;
-        this.el.ariaBusy = null;
-      }
+      if (isLatest()) this.#refreshButton.ariaDisabled = this.el.ariaBusy = null;
     }
   }
 

@@ -158,7 +158,8 @@ export class PluginsPane {
   }
 
   #setBusy(busy: boolean): void {
-    this.#buttons.refresh.disabled = busy;
+    // Switched off, it would lose the focus. A press joins the listing that is under way.
+    this.#buttons.refresh.ariaDisabled = busy ? 'true' : null;
     this.el.ariaBusy = busy ? 'true' : null;
   }
 

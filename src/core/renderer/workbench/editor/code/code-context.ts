@@ -15,8 +15,8 @@ export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
     applyWorkspaceEdit: async (edit, label) =>
       (await ports.refactoring.review(edit, { label, source: 'code-action' })) === 'applied',
     reviewWorkspaceEdit: (edit, options) => ports.refactoring.review(edit, options),
-    async openLocation(filePath, { start, end }) {
-      const editor = ports.editor(await ports.openFile(filePath));
+    async openLocation(filePath, { start, end }, activate = true) {
+      const editor = ports.editor(await ports.openFile(filePath, { activate }));
       if (!editor) return;
       const anchor = offsetOf(editor.view.state.doc, start);
       const head = Math.max(anchor, offsetOf(editor.view.state.doc, end));
@@ -24,7 +24,7 @@ export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
         selection: { anchor, head },
         effects: EditorView.scrollIntoView(anchor, { y: 'center' }),
       });
-      editor.focus();
+      if (activate) editor.focus();
     },
     testMenuItems: (filePath, line) => testMenuItems(context, filePath, line),
   };

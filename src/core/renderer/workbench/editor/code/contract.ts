@@ -150,7 +150,8 @@ export interface CodeContext extends CodeWorkbenchPorts {
   /** Answers whether the whole edit was applied. */
   readonly applyWorkspaceEdit: (edit: unknown, label: string) => Promise<boolean>;
   readonly reviewWorkspaceEdit: CodeRefactoring['review'];
-  readonly openLocation: (filePath: string, range: LspRange) => Promise<void>;
+  /** Without `activate` it waits in its tab, for a person who is busy elsewhere. */
+  readonly openLocation: (filePath: string, range: LspRange, activate?: boolean) => Promise<void>;
   /** What tests and the debugger offer for a line, which counts from zero. */
   readonly testMenuItems: (filePath: string, line: number) => readonly MenuEntry[];
 }

@@ -40,10 +40,13 @@ export interface ReferenceSearch extends ReferenceResult {
   readonly id: number;
 }
 
-/** The side view that shows references and hierarchies. Showing something also brings it on screen. */
+/**
+ * The side view that shows references and hierarchies. Showing something also brings it on screen, and gives it the
+ * keyboard if `takesFocus` then says so.
+ */
 export interface ReferencesPresenter {
-  showReferences(search: ReferenceSearch): void;
-  showHierarchy(session: HierarchySession): void;
+  showReferences(search: ReferenceSearch, takesFocus: () => boolean): void;
+  showHierarchy(session: HierarchySession, takesFocus: () => boolean): void;
   /** The servers are new, or the project is another. */
   reset(): void;
 }

@@ -84,7 +84,7 @@ export class CodeNavigationController implements CodeNavigation {
   navigate(tabId: string, method: SymbolMethod, offset: number): Promise<void> {
     if (method === 'callHierarchy/incomingCalls') return this.runReferencesCommand(tabId, 'incoming-calls', offset);
     if (method === 'callHierarchy/outgoingCalls') return this.runReferencesCommand(tabId, 'outgoing-calls', offset);
-    return this.#symbols.run(tabId, `navigate:${method}:${offset}`, async (source, current) => {
+    return this.#symbols.run(tabId, `navigate:${method}:${offset}`, async (source, current, takesFocus) => {
       // The automatic request would replace this one.
       if (method === 'textDocument/documentHighlight') this.#highlights.cancel();
       const answer = await this.#askAt(source, method, offset);
@@ -93,7 +93,7 @@ export class CodeNavigationController implements CodeNavigation {
         this.#sync.disabledAutoHighlights.delete(this.#context.paths.comparable(source.document.filePath));
         const count = applyHighlights(this.#context.resolve(tabId)!.handle, answer);
         if (count === 0) this.#context.notify(t('navigation.noResults'));
-      } else this.#showLocationResult(method, normalizeLocations(answer), anchorFor(source.view, offset));
+      } else this.#showLocationResult(method, normalizeLocations(answer), anchorFor(source.view, offset), takesFocus);
     });
   }
 
@@ -103,17 +103,25 @@ export class CodeNavigationController implements CodeNavigation {
     offset: number,
     { includeDeclaration }: PeekOptions = {},
   ): Promise<void> {
-    return this.#symbols.run(tabId, `peek:${method}:${offset}:${includeDeclaration}`, async (source, current) => {
-      const locations = normalizeLocations(await this.#askAt(source, method, offset, includeDeclaration));
-      if (!current()) return;
-      if (locations.length === 0) this.#context.notify(t('navigation.noResults'));
-      else this.peekView.show({ source: source.view, sourcePath: source.document.filePath, offset, method, locations });
-    });
+    return this.#symbols.run(
+      tabId,
+      `peek:${method}:${offset}:${includeDeclaration}`,
+      async (source, current, takesFocus) => {
+        const locations = normalizeLocations(await this.#askAt(source, method, offset, includeDeclaration));
+        if (!current()) return;
+        if (locations.length === 0) this.#context.notify(t('navigation.noResults'));
+        else {
+          const { view, document } = source;
+          const request = { source: view, sourcePath: document.filePath, offset, method, locations };
+          this.peekView.show({ ...request, takesFocus: takesFocus() });
+        }
+      },
+    );
   }
 
   /** A use leads to its declaration, and a declaration to its uses. */
   followHyperlink(tabId: string, offset: number): Promise<void> {
-    return this.#symbols.run(tabId, `hyperlink:${offset}`, async (source, current) => {
+    return this.#symbols.run(tabId, `hyperlink:${offset}`, async (source, current, takesFocus) => {
       const { view, document } = source;
       const position = positionAtOffset(view.state.doc, offset);
       let method: NavigationMethod = 'textDocument/declaration';
@@ -126,13 +134,13 @@ export class CodeNavigationController implements CodeNavigation {
         method = 'textDocument/references';
         locations = normalizeLocations(await this.#askAt(source, method, offset, false));
       }
-      if (current()) this.#showLocationResult(method, locations, anchorFor(view, offset));
+      if (current()) this.#showLocationResult(method, locations, anchorFor(view, offset), takesFocus);
     });
   }
 
   runReferencesCommand(tabId: string, command: ReferencesCommand, offset: number): Promise<void> {
-    return this.#symbols.run(tabId, `${command}:${offset}`, (source, current) =>
-      this.#referencesView.run(tabId, command, source, offset, current),
+    return this.#symbols.run(tabId, `${command}:${offset}`, (source, current, takesFocus) =>
+      this.#referencesView.run(tabId, command, source, offset, current, takesFocus),
     );
   }
 
@@ -224,18 +232,26 @@ export class CodeNavigationController implements CodeNavigation {
     throw isLspCancellation(answer) ? cancellation(answer.error) : errorFromFailure(answer);
   }
 
-  #showLocationResult(method: NavigationMethod, locations: readonly LspLocation[], anchor: PanelAnchor): void {
+  #showLocationResult(
+    method: NavigationMethod,
+    locations: readonly LspLocation[],
+    anchor: PanelAnchor,
+    takesFocus: () => boolean,
+  ): void {
     const { host, notify, openLocation, workspaceFolders } = this.#context;
     if (locations.length === 0) return notify(t('navigation.noResults'));
     const entries = locations.slice(0, MAX_LISTED_LOCATIONS).flatMap(({ uri, range }) => {
       const filePath = pathOfFileUri(uri, host.platform);
       if (filePath === null) return [];
       const text = `${relativeTo(filePath, workspaceFolders())}:${range.start.line + 1}:${range.start.character + 1}`;
-      const open = (): void => this.#context.runBackground('open location', () => openLocation(filePath, range));
+      const open = (activate?: boolean): void =>
+        this.#context.runBackground('open location', () => openLocation(filePath, range, activate));
       return [{ text, tooltip: filePath, open }];
     });
     if (entries.length === 0) return notify(t('navigation.nonFileLocation'), true);
-    if (locations.length === 1 && method !== 'textDocument/references') return entries[0]!.open();
+    if (locations.length === 1 && method !== 'textDocument/references') return entries[0]!.open(takesFocus());
+    // It closes when it loses the keyboard.
+    if (!takesFocus()) return;
     const title = (): string => `${t(METHOD_LABEL[method])} · ${locations.length}`;
     this.#panel.show(anchor, title, entries, locations.length - MAX_LISTED_LOCATIONS);
   }

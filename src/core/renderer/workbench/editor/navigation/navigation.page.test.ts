@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import type { LspAnswer } from '#contracts/shared/lsp/records.ts';
 import { answered, openTestCode, range } from '../code/testing.ts';
 import { type } from '../testing.ts';
 import { symbolAt } from './locations.ts';
+import { ReferencesView } from './references/references-view.ts';
 
 const FILE = '/w/a.ts';
 const DEFINITION = 'textDocument/definition';
@@ -53,6 +54,45 @@ test('a key drops the answer on its way, and a failure is told only while it is 
   await navigation.navigate(editor.tabId, DEFINITION, 0);
   await navigation.navigate(open('/w/a.txt', '').tabId, DEFINITION, 0);
   expect(notices).toEqual(['The language server could not answer: broken', 'No language server knows this file']);
+});
+
+test('a late answer shows, and leaves the keyboard where the person went meanwhile', async () => {
+  const { hub, host, navigation, open, rest } = await openTestCode();
+  const references = new ReferencesView({
+    displayPath: String,
+    notify: () => undefined,
+    openLocation: () => undefined,
+  });
+  const terminal = document.createElement('textarea');
+  document.body.append(references.el, terminal);
+  onTestFinished(() => [references.el, terminal].forEach((each) => each.remove()));
+  hub.references.attach(references);
+  const editor = open(FILE, 'one;\none');
+  const { tabId, view } = editor;
+  const late = async (ask: () => Promise<void>, leave: () => void): Promise<void> => {
+    const answer = Promise.withResolvers<LspAnswer>();
+    host.answers['textDocument/references'] = host.answers[DEFINITION] = () => answer.promise;
+    editor.focus();
+    const flight = ask();
+    await rest();
+    leave();
+    answer.resolve(answered([at(FILE, 0)]));
+    await flight;
+    await rest();
+  };
+  const toTerminal = (): void => terminal.focus();
+
+  await late(() => navigation.runReferencesCommand(tabId, 'references', 5), toTerminal);
+  expect([texts('.reference-counter'), document.activeElement]).toEqual([['1 reference in 1 file'], terminal]);
+  await late(() => navigation.navigate(tabId, DEFINITION, 5), toTerminal);
+  expect([view.state.selection.main.head, document.activeElement]).toEqual([3, terminal]);
+  await late(() => navigation.peek(tabId, DEFINITION, 5), toTerminal);
+  expect([texts('.peek-kind').length, document.activeElement]).toEqual([1, terminal]);
+  await late(
+    () => navigation.runReferencesCommand(tabId, 'references', 5),
+    () => undefined,
+  );
+  expect(references.el.contains(document.activeElement)).toBe(true);
 });
 
 test('highlights that failed are not asked for again until a person asks', async () => {

@@ -19,8 +19,12 @@ export interface SymbolNavigationPorts {
   report(error: unknown): void;
 }
 
-/** Checks `current` after every wait. */
-export type NavigationWork = (source: NavigationSource, current: () => boolean) => Promise<void>;
+/** Checks `current` after every wait, and `takesFocus` before it moves the keyboard. */
+export type NavigationWork = (
+  source: NavigationSource,
+  current: () => boolean,
+  takesFocus: () => boolean,
+) => Promise<void>;
 
 interface Flight {
   readonly key: string;
@@ -32,6 +36,17 @@ interface Flight {
 export function isSameDocument(paths: PathComparison, first: LspDocument | null, second: LspDocument | null): boolean {
   if (!first || !second || !paths.isSame(first.filePath, second.filePath) || first.text !== second.text) return false;
   return JSON.stringify(first.workspaceFolders) === JSON.stringify(second.workspaceFolders);
+}
+
+/** Whether the keyboard is where the question was asked, or nowhere: a late answer leaves it where the person went. */
+function watchFocus({ view }: NavigationSource): () => boolean {
+  const before = document.activeElement;
+  return () => {
+    const now = document.activeElement;
+    if (!now || now === document.body || now === before || view.dom.contains(now)) return true;
+    // What the answer itself has covered is about to lose it.
+    return !now.checkVisibility();
+  };
 }
 
 /** Only the newest question of a window gets its answer, and only while its text stands. A repeated one joins it. */
@@ -57,10 +72,11 @@ export class SymbolNavigation {
     if (this.#flight?.key === key && this.#stands(this.#flight, source)) return this.#flight.promise;
     const generation = ++this.#generation;
     const current = (): boolean => this.#generation === generation && this.#stands(flight, ports.capture(tabId));
+    const takesFocus = watchFocus(source);
     const promise = Promise.resolve()
       .then(async () => {
         if (current()) await ports.ready(source.document);
-        if (current()) await work(source, current);
+        if (current()) await work(source, current, takesFocus);
       })
       .catch((error: unknown) => {
         if (current()) ports.report(error);

@@ -21,6 +21,7 @@ export interface PeekRequest {
   readonly offset: number;
   readonly method: NavigationMethod;
   readonly locations: readonly LspLocation[];
+  readonly takesFocus: boolean;
 }
 
 const PEEK_LABEL: Readonly<Record<NavigationMethod, MessageKey>> = {
@@ -113,7 +114,7 @@ export class PeekSession {
     };
     window.addEventListener('mousedown', pressed, { capture: true, signal: this.#lifetime.signal });
     this.#list.select(this.#initialEntry());
-    this.#list.el.focus({ preventScroll: true });
+    if (request.takesFocus) this.#list.el.focus({ preventScroll: true });
     this.root.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
 

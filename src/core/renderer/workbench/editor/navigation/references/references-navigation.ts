@@ -72,6 +72,7 @@ export class ReferencesNavigation {
     { view }: NavigationSource,
     offset: number,
     current: () => boolean,
+    takesFocus: () => boolean,
   ): Promise<void> {
     const presenter = this.#ports.references();
     if (!presenter) throw new NavigationRefusal(t('navigation.notAvailable'));
@@ -91,12 +92,12 @@ export class ReferencesNavigation {
       const result = await this.#search(origin, current);
       if (!current()) return;
       if (!result.symbol && result.entries.length === 0) this.#context.notify(t('referencesView.emptyDetail'));
-      else presenter.showReferences({ ...result, id: ++this.#lastId });
+      else presenter.showReferences({ ...result, id: ++this.#lastId }, takesFocus);
       return;
     }
     const session = await this.#prepare(tabId, origin, command === 'type-hierarchy' ? 'type' : 'call');
     if (command === 'outgoing-calls') session.direction = 'outgoing';
-    if (current()) presenter.showHierarchy(session);
+    if (current()) presenter.showHierarchy(session, takesFocus);
   }
 
   typeHierarchyAvailable(tabId: string): boolean {

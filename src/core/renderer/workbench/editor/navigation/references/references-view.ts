@@ -53,16 +53,16 @@ export class ReferencesView implements WorkbenchView, ReferencesPresenter {
     this.refreshLabels();
   }
 
-  showReferences(search: ReferenceSearch): void {
+  showReferences(search: ReferenceSearch, takesFocus: () => boolean): void {
     this.#setMode('references');
     this.#panes.references.show(search);
-    this.focus();
+    if (takesFocus()) this.focus();
   }
 
-  showHierarchy(session: HierarchySession): void {
+  showHierarchy(session: HierarchySession, takesFocus: () => boolean): void {
     this.#setMode(session.kind);
     this.#panes[session.kind].show(session);
-    this.focus();
+    if (takesFocus()) this.focus();
   }
 
   reset(): void {

@@ -40,13 +40,13 @@ function search(id: number, count: number, afterRefresh = count): ReferenceSearc
 test('of 10,000 references few are in the page; each search comes back as it was left', async () => {
   const { view, told, all, texts, press } = openView();
   const selected = () => texts('[aria-selected=true] > .reference-label');
-  view.showReferences(search(1, 10_000, 1));
+  view.showReferences(search(1, 10_000, 1), () => true);
   await expect.poll(() => texts('.reference-counter')).toEqual(['10000 references in 1 file']);
   await userEvent.keyboard('{End}{ArrowUp}{Enter}');
   expect([told, all('.reference-row').length < 40]).toEqual([['/w/a.ts:9998'], true]);
   const [tree] = all('[role=tree]');
   tree!.scrollTop = 24_000;
-  view.showReferences(search(2, 2));
+  view.showReferences(search(2, 2), () => true);
   await expect.poll(() => texts('.reference-label')).toEqual(['Writes', 'a.ts', '1', 'Reads', 'a.ts', '2']);
   await userEvent.selectOptions(all('select')[0]!, '1');
   await expect.poll(selected).toEqual(['9999']);
@@ -83,7 +83,7 @@ test('a hierarchy asks for a level once, again after a failure, and no more once
         : ['f', 'g', 'h'].map((name) => ({ from: item(name), fromRanges: [range(5, 0, 1)] }));
     },
   };
-  view.showHierarchy(createHierarchySession(ports, 'call', [hierarchyNode(item('f'), 'linux')!]));
+  view.showHierarchy(createHierarchySession(ports, 'call', [hierarchyNode(item('f'), 'linux')!]), () => true);
   await expect.poll(() => texts('.reference-label')).toEqual(['f', 'f', 'g', 'h']);
   expect(texts('.reference-recursive > .reference-twistie')).toEqual(['↻']);
   await userEvent.keyboard('{Home}{ArrowDown}{ArrowDown}{ArrowRight}{ArrowRight}{Enter}');
