@@ -32,11 +32,11 @@ async function startInstalled(changes: Partial<PluginManifest> = {}, builtinPack
       sample.manifest.id,
       isOn,
     ] as const);
-  async function run(errands: readonly unknown[][], think = async () => {}) {
+  async function run(errands: readonly unknown[][], thinkingMs = 0) {
     await page.getByText('No errand yet').waitFor();
     await editing.run('Sample: Run errands');
     await dialog.locator('input').fill(JSON.stringify(errands));
-    await think();
+    await pause(thinkingMs);
     await page.keyboard.press('Enter');
     const report = await dialog.getByText('"answers"').textContent();
     await dialog.getByRole('button', { name: 'Continue' }).click();
@@ -167,7 +167,7 @@ test('private files give no right to an open one; a dialog outlasts the commandâ
     ['editor.replaceRangeAt', path, 0, 3, 'ONE'],
     ['storage.getDataRoot'],
   ];
-  const report = await run(errands, () => pause(DEFAULT_COMMAND_TIMEOUT_MS + 5000));
+  const report = await run(errands, DEFAULT_COMMAND_TIMEOUT_MS + 5000);
   expect(report).toEqual({
     answers: [
       expect.stringContaining('may not use'),

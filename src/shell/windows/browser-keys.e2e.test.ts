@@ -13,11 +13,6 @@ test.each([
   ['stops them on their way', `document.body.addEventListener('keydown', (event) => event.stopPropagation());`],
 ])('none of the browser’s shortcuts does anything in a page that %s', async (_, listener) => {
   const { window, run } = await running();
-  let closes = 0;
-  const allowClose = window.onClose((attempt) => {
-    closes++;
-    attempt.preventDefault();
-  });
   await run(`
     globalThis.seen = [];
     globalThis.note ??= ({ key, ctrlKey, altKey }) => ctrlKey || altKey || seen.push(key);
@@ -27,11 +22,16 @@ test.each([
   const look = (): Promise<unknown> => run('return [innerWidth, innerHeight, devicePixelRatio, location.href]');
   await expect.poll(() => window.focused()).toBe(true);
   const before = await look();
+  let closes = 0;
+  const allowClose = window.onClose((attempt) => {
+    closes++;
+    attempt.preventDefault();
+  });
 
-  const shown = await pressInBrowser(BROWSER_SHORTCUTS, () => run(`return seen.splice(0).includes('q')`));
+  const hasSeenQ = () => run(`return seen.splice(0).includes('q')`);
+  const shown = await pressInBrowser(BROWSER_SHORTCUTS, hasSeenQ).finally(allowClose);
 
   expect(shown).toEqual([]);
   expect(await look()).toEqual(before);
   expect(closes).toBe(0);
-  allowClose();
 });

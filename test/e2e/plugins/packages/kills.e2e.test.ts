@@ -43,7 +43,7 @@ const running = startOnce(async () => {
   });
   const secrets = join(application.userData, 'workspaces/no-folder/secrets.json');
   const dataOf = (id: string): string => join(application.userData, 'plugin-data/@no-folder', id);
-  put(secrets, Object.fromEntries(IDS.map((id) => [`${id}:a`, 'c2VhbGVk'])));
+  put(secrets, Object.fromEntries(IDS.map((id) => [`${id}:a`, btoa(id)])));
   for (const id of IDS) {
     put(join(dataOf(id), 'note.txt'), `milk for ${id}`);
     await application.page.evaluate(`vorn.pluginsSetEnabled('${id}', true)`);
@@ -74,15 +74,15 @@ test.each([
     const application = await running();
     const { userData, secrets, dataOf } = application;
     const others = (await listed(application)).filter((one) => !one.startsWith(`${id} `));
-    const otherSecrets = Object.keys(jsonOf(secrets)).filter((key) => !key.startsWith(`${id}:`));
+    const otherSecrets = Object.entries(jsonOf(secrets)).filter(([key]) => !key.startsWith(`${id}:`));
     await killIn(async ({ page }) => {
       page.evaluate(`vorn.pluginsUninstall('${id}', 'export', 'retain')`).catch(String);
       await application.choose(exported);
     }, at);
     expect(await listed(application)).toEqual(others);
     expect(readdirSync(join(userData, 'plugins'))).toEqual(others.map((one) => one.split(' ')[0]));
-    expect(readFileSync(exported, 'utf8')).toContain('c2VhbGVk');
-    expect(Object.keys(jsonOf(secrets))).toEqual(otherSecrets);
+    expect(readFileSync(exported, 'utf8')).toContain(btoa(id));
+    expect(Object.entries(jsonOf(secrets))).toEqual(otherSecrets);
     expect(existsSync(dataOf(id))).toBe(false);
     const kept = globSync(join(userData, 'plugin-tombstones/**/note.txt')).map((file) => readFileSync(file, 'utf8'));
     expect(kept.filter((text) => text.endsWith(id))).toEqual([`milk for ${id}`]);
@@ -108,12 +108,12 @@ test.each([
     const state = async () => ({
       version: (await listed(application)).find((one) => one.startsWith('notes ')),
       files: filesOf(application.dataOf('notes')),
-      secrets: Object.keys(jsonOf(application.secrets)).filter((key) => key.startsWith('notes:')),
+      secrets: Object.entries(jsonOf(application.secrets)).filter(([key]) => key.startsWith('notes:')),
     });
     const old = await state();
     const from = Number.parseInt(old.version!.slice('notes '.length));
     const to = from + 1;
-    const [oldKey, newKey] = [old.secrets[0]!.slice('notes:'.length), `key-${to}`];
+    const [oldKey, newKey] = [old.secrets[0]![0].slice('notes:'.length), `key-${to}`];
     const migrations = [{ domain: 'storage', direction: 'forward', from, to }];
     const migrate = MIGRATE.replace('FROM', oldKey).replace('TO', newKey);
     const dataSchema = { versions: { storage: to }, migrations };
@@ -126,7 +126,7 @@ test.each([
     const updated = {
       version: `notes ${to}.0.0`,
       files: { 'note.txt': `${old.files['note.txt']}!` },
-      secrets: [`notes:${newKey}`],
+      secrets: [[`notes:${newKey}`, btoa('notes')]],
     };
     await expect.poll(state, { timeout: 60_000 }).toBeOneOf([old, updated]);
   },

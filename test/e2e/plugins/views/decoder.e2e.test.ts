@@ -17,7 +17,7 @@ const FILES = {
   'broken.png': large.file.subarray(0, 30),
   'large.png': large.file,
   'buoy.svg': BUOY,
-  'locked.pdf': chartPdf({ password: 'anchor' }),
+  'locked.pdf': chartPdf({ password: 'anchor', ballast: 17_000_000 }),
   'broken.pdf': 'no document',
   'chart.pdf': chartPdf({ ballast: 17_000_000 }),
 };

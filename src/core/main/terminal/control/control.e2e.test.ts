@@ -128,6 +128,7 @@ describe.each([
   it(`leaves no bridge and no directory after ${end}`, async () => {
     const terminal = await running();
     await terminal.closeTab();
+    await expectNothingLeft(terminal);
     await terminal.openTab();
     await ENDS[end](terminal);
   });

@@ -10,6 +10,7 @@ const LONG_TEXT = Array.from({ length: 20_000 }, (_, line) => `line ${line} é\n
 const running = startOnce(async () => {
   const folder = makeFolder({ 'a.txt': 'one\n', 'b.txt': 'two\n', 'long.txt': LONG_TEXT });
   const application = await startApplication({ folder });
+  await application.page.getByRole('button', { name: 'vorn-' }).waitFor();
   const tab = (name: string) => application.page.getByRole('tab', { name });
   return {
     application,
@@ -28,7 +29,6 @@ const running = startOnce(async () => {
 test('a long unsaved text is stored after each pause, wherever it was changed', async () => {
   const { application, open } = await running();
   const { keyboard } = application.page;
-  await application.page.getByRole('button', { name: 'vorn-' }).waitFor();
   await open('long.txt');
   const isStored = async (wanted: string): Promise<void> =>
     expect

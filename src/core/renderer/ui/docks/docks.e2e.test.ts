@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { startApplication } from '#test/driver/application.ts';
@@ -6,11 +6,12 @@ import { makeFolder } from '#test/driver/fixture.ts';
 import { startOnce } from '#test/driver/start-once.ts';
 
 const patience = { timeout: 30_000, interval: 100 };
-const folder = makeFolder({ 'notes.txt': 'first\n' });
+const folder = makeFolder();
 const running = startOnce(() => startApplication({ folder }));
 
 test('an earlier version of a file is compared with its text and brought back', async () => {
   const file = join(folder, 'notes.txt');
+  writeFileSync(file, 'first\n');
   const application = await running();
   const { page } = application;
   await page.getByRole('treeitem', { name: 'notes.txt' }).dblclick();

@@ -157,7 +157,7 @@ test('the light bulb mends a name, imports are organized, and an extracted funct
 });
 
 test('text is replaced in all files after a review, and everything is taken back', async () => {
-  const { application, folder, page } = await running();
+  const { application, folder, page, editing } = await running();
   const files = (): Record<string, string> =>
     Object.fromEntries(Object.keys(COUNTERS).map((name) => [name, readFileSync(join(folder, name), 'utf8')]));
   await page.getByRole('treeitem', { name: 'open.txt' }).dblclick();
@@ -177,9 +177,7 @@ test('text is replaced in all files after a review, and everything is taken back
   const after = { ...COUNTERS, 'open.txt': 'total\r\nand a line feed\ntotal\r\n', 'closed.txt': 'the total\n' };
   await expect.poll(files).toEqual(after);
 
-  await page.keyboard.press('Control+Shift+p');
-  await page.keyboard.type('Undo last refactoring');
-  await page.keyboard.press('Enter');
+  await editing.run('Undo last refactoring');
   await page.getByText('Taken back').waitFor();
   await page.keyboard.press('Control+s');
   await expect.poll(files).toEqual(COUNTERS);
@@ -225,7 +223,7 @@ test('a pattern is found in the popup, looked at file by file, and opened at its
   await page.keyboard.press('Enter');
   await editing.tab('b.ts').waitFor();
   await page.getByText('Ln 201').waitFor();
-  await expect.poll(() => page.evaluate(() => String(getSelection()))).toBe('tide22');
+  await expect.poll(() => selection(page)).toBe('tide22');
 
   await page.keyboard.press('Control+Shift+F');
   await popup.getByRole('button', { name: 'Open in the panel' }).click();
