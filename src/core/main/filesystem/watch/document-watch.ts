@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { DocumentChange, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
 
 import { errorCode } from '../file-errors.ts';
-import { identityOf } from './folder-presence.ts';
+import { identityNow, identityOf } from './folder-presence.ts';
 import {
   DOCUMENT_ABSENCE_MS,
   DOCUMENT_OPENING_MS,
@@ -36,7 +36,7 @@ interface WatchedDocument {
 interface WatchedFolder {
   watcher: FSWatcher | null;
   /** Of the folder that the watcher is in. */
-  identity: Promise<string | null>;
+  identity: string | null;
   retry: NodeJS.Timeout | null;
   readonly documents: Set<WatchedDocument>;
 }
@@ -116,14 +116,14 @@ export class DocumentWatch {
 
   async #checkFolder(directory: string): Promise<void> {
     const folder = this.#folders.get(directory);
-    const [known, present] = await Promise.all([folder?.identity, identityOf(directory)]);
-    if (folder?.watcher && known !== present && this.#folders.get(directory) === folder) {
+    const present = await identityOf(directory);
+    if (folder?.watcher && folder.identity !== present && this.#folders.get(directory) === folder) {
       this.#loseFolder(directory, folder);
     }
   }
 
   #watchFolder(directory: string, folder: WatchedFolder): void {
-    folder.identity = identityOf(directory);
+    folder.identity = identityNow(directory);
     try {
       const watcher = watch(directory, { persistent: false });
       folder.watcher = watcher;
@@ -183,7 +183,7 @@ export class DocumentWatch {
 }
 
 function emptyFolder(): WatchedFolder {
-  return { watcher: null, identity: Promise.resolve(null), retry: null, documents: new Set() };
+  return { watcher: null, identity: null, retry: null, documents: new Set() };
 }
 
 function isBelowAny(file: string, folders: ReadonlySet<string>): boolean {

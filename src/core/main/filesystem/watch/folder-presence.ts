@@ -1,4 +1,4 @@
-import { type FSWatcher, watch } from 'node:fs';
+import { type BigIntStats, type FSWatcher, statSync, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 
@@ -13,7 +13,7 @@ export class FolderPresence {
   readonly #changed: (isThere: boolean) => void;
   #watcher: FSWatcher | undefined;
   #check: NodeJS.Timeout | undefined;
-  #identity: string | null | undefined;
+  #identity: string | null = null;
 
   constructor(folder: string, changed: (isThere: boolean) => void) {
     this.#folder = folder;
@@ -27,7 +27,7 @@ export class FolderPresence {
     this.#watcher.on('change', (_kind, name) => {
       if (name === null || name.toString() === path.basename(folder)) this.#checkLater();
     });
-    void this.#look();
+    this.#identity = identityNow(folder);
   }
 
   dispose(): void {
@@ -45,16 +45,31 @@ export class FolderPresence {
     const identity = await identityOf(this.#folder);
     const known = this.#identity;
     this.#identity = identity;
-    if (this.#watcher && known !== undefined && known !== identity) this.#changed(identity !== null);
+    if (this.#watcher && known !== identity) this.#changed(identity !== null);
   }
 }
 
 /** Equal as long as the same folder stands at a path; null while there is none. */
 export async function identityOf(folder: string): Promise<string | null> {
   try {
-    const { dev, ino } = await stat(folder, { bigint: true });
-    return `${dev} ${ino}`;
+    return identityIn(await stat(folder, { bigint: true }));
   } catch {
     return null;
   }
+}
+
+/**
+ * The same at once, for the folder that a watch is about to begin in. Read later, on a busy machine, it may be that of a
+ * folder which has taken its place, and nobody would notice that the watch is in the old one.
+ */
+export function identityNow(folder: string): string | null {
+  try {
+    return identityIn(statSync(folder, { bigint: true }));
+  } catch {
+    return null;
+  }
+}
+
+function identityIn({ dev, ino }: BigIntStats): string {
+  return `${dev} ${ino}`;
 }

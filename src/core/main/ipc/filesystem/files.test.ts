@@ -267,6 +267,20 @@ it('follows an open document into the new folder that takes the place of one abo
   expect(eventsOf(fileChannels.onDocumentsChanged)).toEqual(Array(2).fill({ path: file, kind: 'changed' }));
 });
 
+it('follows an open document whose folder was replaced before anyone followed the project', async () => {
+  const file = at('dist', 'out', 'open.txt');
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, '1');
+  utimesSync(file, 1, 1);
+  await call(fileChannels.watchDocuments, [file]);
+  renameSync(at('dist'), at('dist.old'));
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, '22');
+  await call(fileChannels.watchFolders, [folder]);
+  const changed = [{ path: file, kind: 'changed' }];
+  await vi.waitFor(() => expect(eventsOf(fileChannels.onDocumentsChanged)).toEqual(changed), 20_000);
+});
+
 it('tells of a change that came between the reading of a document and its watch', async () => {
   writeFileSync(at('a'), '1');
   await call(fileChannels.readFile, at('a'));

@@ -194,7 +194,16 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     owner,
   );
 
-  channels.handle(fileChannels.watchFolders, ({ page }, folders) => rooms.of(page).folders.follow(folders), owner);
+  channels.handle(
+    fileChannels.watchFolders,
+    async ({ page }, folders) => {
+      const room = rooms.of(page);
+      await room.folders.follow(folders);
+      // Nobody told what happened to the folders of open documents until now.
+      room.documents.changedAround(folders);
+    },
+    owner,
+  );
   channels.handle(
     fileChannels.watchDocuments,
     ({ page }, paths) => {
