@@ -156,6 +156,7 @@ export class WorkerOutbox {
       this.#port.postMessage(item.envelope);
     }
   }
+
   #takesSlot({ request, replyBytes }: Outgoing, workload: PluginBrokerWorkload): boolean {
     const id = request as string;
     // An id that is open already takes no second slot here. The loader ends a plugin that reuses one.

@@ -248,18 +248,27 @@ it('follows folders and open documents until told otherwise', async () => {
   expect(sent).toEqual([]);
 });
 
-it('follows an open document into the new folder that takes the place of one above it', async () => {
+function oldFileInDist(): string {
   const file = at('dist', 'out', 'open.txt');
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(file, '1');
   utimesSync(file, 1, 1);
+  return file;
+}
+
+function replaceDist(file: string): void {
+  renameSync(at('dist'), at('dist.old'));
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, '22');
+}
+
+it('follows an open document into the new folder that takes the place of one above it', async () => {
+  const file = oldFileInDist();
   await call(fileChannels.watchFolders, [folder]);
   await call(fileChannels.watchDocuments, [file]);
   const told = (): number => eventsOf(fileChannels.onDocumentsChanged).length;
 
-  renameSync(at('dist'), at('dist.old'));
-  mkdirSync(path.dirname(file), { recursive: true });
-  writeFileSync(file, '22');
+  replaceDist(file);
   await vi.waitFor(() => expect(told()).toBe(1), 5000);
   await delay(LOST_FOLDER_RETRY_MS + 500);
   writeFileSync(file, '333');
@@ -268,14 +277,9 @@ it('follows an open document into the new folder that takes the place of one abo
 });
 
 it('follows an open document whose folder was replaced before anyone followed the project', async () => {
-  const file = at('dist', 'out', 'open.txt');
-  mkdirSync(path.dirname(file), { recursive: true });
-  writeFileSync(file, '1');
-  utimesSync(file, 1, 1);
+  const file = oldFileInDist();
   await call(fileChannels.watchDocuments, [file]);
-  renameSync(at('dist'), at('dist.old'));
-  mkdirSync(path.dirname(file), { recursive: true });
-  writeFileSync(file, '22');
+  replaceDist(file);
   await call(fileChannels.watchFolders, [folder]);
   const changed = [{ path: file, kind: 'changed' }];
   await vi.waitFor(() => expect(eventsOf(fileChannels.onDocumentsChanged)).toEqual(changed), 20_000);
