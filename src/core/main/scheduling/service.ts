@@ -2,6 +2,7 @@
 import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/deliveries.ts';
 import type { PluginScheduleOutcome } from '#contracts/plugin-api/schedules/runs.ts';
 import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { PluginScheduleElection } from './election.ts';
 import { createPluginScheduleJournalStore, type PluginScheduleJournalStore } from './journal-store.ts';
 import {
@@ -191,7 +192,7 @@ export class PluginScheduleService {
       this.tick();
     } catch (error) {
       this.#isBlocked = true;
-      this.#ports.log?.(`[schedule] tick failed: ${error instanceof Error ? error.message : String(error)}`);
+      this.#ports.log?.(`[schedule] tick failed: ${failureText(error)}`);
     }
     try {
       this.rearm();

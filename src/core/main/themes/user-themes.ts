@@ -4,6 +4,7 @@ import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { RawTheme, ThemeChange } from '#contracts/shared/channels/themes.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { themeInputIssue } from '#core/shared/themes/parse-theme.ts';
 import type { ArchiveTexts } from '../platform/zip/contract.ts';
 import { publishAtomically, rootedAtMarker } from '../platform/zip/publish-files.ts';
@@ -62,7 +63,7 @@ export class UserThemes {
       await this.#remove(before);
       return {};
     } catch (error) {
-      return { error: error instanceof Error ? error.message : String(error) };
+      return { error: failureText(error) };
     }
   }
 

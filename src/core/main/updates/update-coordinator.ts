@@ -1,5 +1,6 @@
 import type { UpdateState } from '#contracts/shared/channels/updates.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { Release, Updater } from './contract.ts';
 
 export interface UpdatePorts {
@@ -118,5 +119,5 @@ export class UpdateCoordinator {
 /** A failed fetch tells only in its cause what happened. */
 function reasonOf(error: unknown): string {
   const reason = error instanceof Error && error.cause instanceof Error ? error.cause : error;
-  return reason instanceof Error ? reason.message : String(reason);
+  return failureText(reason);
 }

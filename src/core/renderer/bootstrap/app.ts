@@ -1,6 +1,7 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { loadTexts } from '#contracts/shared/i18n/texts.ts';
 import { initI18n } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
 import { runColdStart } from '../application/lifecycle/cold-start.ts';
 import type { WindowPluginHost } from '../plugin-host/contract.ts';
@@ -52,7 +53,7 @@ export class App {
     const { session, workspace } = runtime.tabs;
     const reportFailure = (label: string) => (error: unknown) => {
       console.error(`[app] ${label} failed:`, error);
-      runtime.status.notify(error instanceof Error ? error.message : String(error), true);
+      runtime.status.notify(failureText(error), true);
     };
     await runColdStart({
       plugins: pluginHostSlot.current?.startup,

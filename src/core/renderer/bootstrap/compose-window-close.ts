@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { WindowCleanups } from '../application/lifecycle/cleanup-steps.ts';
 import { installHostQuestions } from '../application/lifecycle/host-questions.ts';
 import { WindowLifecycleController } from '../application/lifecycle/window-close.ts';
@@ -57,12 +58,7 @@ export function composeWindowClose(ports: WindowClosePorts): WindowLifecycleCont
       confirmDialog(() => t('close.notStoredTitle'), {
         ...accept,
         hint: () => t('close.notStoredHint'),
-        details:
-          error instanceof OperationTimeoutError
-            ? t('session.notSavedInTime')
-            : error instanceof Error
-              ? error.message
-              : String(error),
+        details: error instanceof OperationTimeoutError ? t('session.notSavedInTime') : failureText(error),
       }),
     makeWindowInert: () => (ports.page.app.inert = true),
     tearDown: () =>

@@ -1,5 +1,6 @@
 import { isCancellation } from '#contracts/shared/boundary/index.ts';
 import { selectDefaultRoot, selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { WindowCleanups } from '../application/lifecycle/cleanup-steps.ts';
 import { ProtectedSaveRefusedError } from '../application/documents/protected-config/protected-config-tab.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
@@ -47,7 +48,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
     operation().catch((error: unknown) => {
       if (isCancellation(error) || error instanceof ProtectedSaveRefusedError) return;
       reportBackgroundError(label, error);
-      notify(error instanceof Error ? error.message : String(error), true);
+      notify(failureText(error), true);
     });
   };
   const base = { ...ports, page, pluginHost, notify, runBackground, reportBackgroundError };

@@ -1,5 +1,6 @@
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { CommandRouterPorts } from '../ui/commands/command-router.ts';
 import { withTextFieldHistory } from '../ui/commands/text-field-history.ts';
 import { promptDialog } from '../ui/dialogs/prompt-dialog.ts';
@@ -42,7 +43,7 @@ export function routerPorts(services: RouterServices): CommandRouterPorts<Tab> {
       try {
         await tabs.editorTabs.openFilePath(await settings.ensureProjectSettingsFile());
       } catch (cause) {
-        const reason = cause instanceof Error ? cause.message : String(cause);
+        const reason = failureText(cause);
         throw new Error(t('settings.projectFileFailed', { reason }), { cause });
       }
     },

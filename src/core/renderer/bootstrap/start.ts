@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { ThemeCatalogue } from '#core/shared/themes/catalogue.ts';
 import { initRendererTelemetry } from '../application/reporting/renderer-telemetry.ts';
 import { createPageAppearance } from '../settings/page-appearance.ts';
@@ -24,6 +25,6 @@ export async function startRendererApplication(product = EMPTY_RENDERER_PRODUCT_
     await new App({ hostApi, product, startupMetrics, settings }).init();
   } catch (error) {
     reportBootstrapFailure(error);
-    showStartupFailure(t('editor.startupFailed', { error: error instanceof Error ? error.message : String(error) }));
+    showStartupFailure(t('editor.startupFailed', { error: failureText(error) }));
   }
 }

@@ -22,6 +22,7 @@ import {
 import { matchesPluginToolSchema } from '#contracts/shared/ai-tasks/tool-schema.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { IdeToolError } from '#core/shared/ide/ide-tool-error.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { ShellPreview } from '../../developer/run/tasks/contract.ts';
 import type { LanguageServerManager } from '../../language-services/manager.ts';
 import type { GatewayAttempts } from '../../plugin-host/runtime/sidecars/gateway.ts';
@@ -440,7 +441,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
 function failureOf(error: unknown, signal: AbortSignal): IdeToolResult['outcome'] {
   const reason: unknown = signal.aborted ? signal.reason : error;
   const isCoded = reason instanceof IdeToolError || reason instanceof IdeRefactoringError;
-  const text = reason instanceof Error ? reason.message : String(reason);
+  const text = failureText(reason);
   const isCode = /^[a-z][a-z0-9_]{2,127}$/.test(text);
   const code = isCoded ? reason.code : signal.aborted ? 'ide_call_cancelled' : isCode ? text : 'ide_tool_failed';
   return {

@@ -8,6 +8,7 @@ import type { FileStatus } from '#contracts/shared/files/file-records.ts';
 import { MAX_BINARY_FILE_BYTES } from '#contracts/shared/files/limits.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { BulkText } from '#contracts/shared/shell/index.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 
 import type { FileAccess } from '../access/file-access.ts';
 import { foundString, readDecodedFile } from '../codec/read-text.ts';
@@ -201,7 +202,7 @@ export async function readOneOfBatch(
 function batchError(error: unknown, limit: number): string {
   const code = errorCode(error);
   if (code === 'EFBIG') return limit < MAX_BATCH_FILE_BYTES ? 'batch-overflow' : 'too-large';
-  return code ?? (error instanceof Error ? error.message : String(error));
+  return code ?? failureText(error);
 }
 
 async function eachBinaryChunk(

@@ -1,5 +1,6 @@
 import type { ReplaceAnswer, ReplaceOptions, SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
 import { currentLanguage } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { MAX_LISTED_FILES, SEARCH_DEADLINE_MS } from './limits.ts';
 import { SEARCH_CANCELLED, SEARCH_TIMED_OUT, SearchThreads } from './search-threads.ts';
 import { TaskControl } from './task-control.ts';
@@ -102,7 +103,7 @@ function errorCodeOf(error: unknown): NonNullable<SearchAnswer['errorCode']> {
 }
 
 function describeFailure(error: unknown, deadlineMs: number): string {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = failureText(error);
   if (message === SEARCH_CANCELLED) return 'search cancelled';
   if (message !== SEARCH_TIMED_OUT) return message;
   return `search stopped after ${Math.round(deadlineMs / 1000)}s: the pattern is too expensive`;

@@ -5,6 +5,7 @@ import type { FileChunk, FileTextForm } from '#contracts/shared/files/file-recor
 import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { BulkText } from '#contracts/shared/shell/index.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 
 import { Utf8Pieces } from '../codec/utf8-pieces.ts';
 import { fileError } from '../file-errors.ts';
@@ -61,7 +62,7 @@ export class FileStream {
       this.#send({ requestId, done: true });
     } catch (error) {
       if (this.#stop.signal.aborted) return;
-      this.#send({ requestId, done: true, error: error instanceof Error ? error.message : String(error) });
+      this.#send({ requestId, done: true, error: failureText(error) });
     } finally {
       await closeQuietly(this.#read.handle);
       this.#ended();

@@ -1,5 +1,6 @@
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { webChannels, type WebAnswer } from '#contracts/shared/channels/web.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { isExternalWebUrl } from '../../windows/navigation.ts';
 
 /** Larger pictures don't belong in a document. */
@@ -24,7 +25,7 @@ export async function requestBinary(url: string): Promise<WebAnswer> {
     return { ok: true, base64: body.toString('base64'), contentType: response.headers.get('content-type') ?? '' };
   } catch (error) {
     const reason = error instanceof Error && error.cause instanceof Error ? error.cause : error;
-    return { ok: false, error: reason instanceof Error ? reason.message : String(reason) };
+    return { ok: false, error: failureText(reason) };
   }
 }
 

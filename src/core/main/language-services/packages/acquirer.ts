@@ -1,5 +1,6 @@
 import { MAX_PROGRESS_DETAIL_CHARS } from '#contracts/shared/lsp/limits.ts';
 import type { InstallProgress } from '#contracts/shared/lsp/install-progress.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { errorCode } from '../../filesystem/file-errors.ts';
 import { isPackageId, isVersion, validateTarget } from './catalog/validation.ts';
 import {
@@ -31,7 +32,7 @@ interface Acquisition extends Cancellable {
 }
 
 function describeFailure(error: unknown): string {
-  const parts = [errorCode(error), error instanceof Error ? error.message : String(error)];
+  const parts = [errorCode(error), failureText(error)];
   return parts.filter(Boolean).join(': ').slice(0, MAX_PROGRESS_DETAIL_CHARS);
 }
 

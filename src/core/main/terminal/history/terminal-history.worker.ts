@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { type TerminalHistoryPlaces, TerminalHistoryStore } from './history-store.ts';
 import type { HistoryReport, HistoryRequest } from './history-thread.ts';
 
@@ -20,6 +21,6 @@ port.on('message', (request: HistoryRequest) => {
   const { id, method, args } = request;
   Promise.try((): unknown => Reflect.apply(store[method], store, args)).then(
     (answer) => report({ id, answer }),
-    (error: unknown) => report({ id, error: error instanceof Error ? error.message : String(error) }),
+    (error: unknown) => report({ id, error: failureText(error) }),
   );
 });

@@ -2,6 +2,7 @@ import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-so
 import { isIdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { plainAssistantFailure } from '../../model/assistants/failure-text.ts';
 import { IdeRefactoringReview } from '../../workbench/editor/refactoring/plan/ide-refactoring-review.ts';
 import type { ReviewOptions, ReviewOutcome } from '../../workbench/editor/refactoring/contract.ts';
@@ -51,7 +52,7 @@ const sentenceOf = (code: string): MessageKey | undefined =>
 
 export function routeFailureCode(error: unknown): string {
   const { code } = (error ?? {}) as { readonly code?: unknown };
-  return typeof code === 'string' ? code : error instanceof Error ? error.message : String(error);
+  return typeof code === 'string' ? code : failureText(error);
 }
 
 /** The roads by which agents outside of the workbench work on its tasks, each as long as it is open. */

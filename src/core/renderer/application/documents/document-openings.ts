@@ -1,6 +1,7 @@
 import { Text } from '@codemirror/state';
 import { encodingName, type FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../ui/kit/element.ts';
 import type { EditorHandle } from '../../workbench/editor/contract.ts';
 import type { Tab } from '../../workbench/tabs/contract.ts';
@@ -92,7 +93,7 @@ export class DocumentOpenings {
       (error: unknown) => {
         if (controller.signal.aborted) return false;
         delete waiting.opening;
-        loading.failed(error instanceof Error ? error.message : String(error));
+        loading.failed(failureText(error));
         return false;
       },
     );
@@ -183,6 +184,6 @@ function describe(tab: Tab, content: DocumentContent, isEncodingChosen: boolean)
 function openingFailure({ title }: Tab, path: string, read: DocumentRead | null): Error {
   if (read?.status !== 'failed') return new Error(t('editor.openMissing', { path }));
   const { error } = read;
-  const reason = error instanceof Error ? error.message : String(error);
+  const reason = failureText(error);
   return new Error(t('editor.openFailed', { name: title, error: reason }));
 }

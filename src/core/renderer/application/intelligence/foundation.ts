@@ -6,6 +6,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { CODE_FACT_KINDS, type CodeFact, type FactSource } from '#contracts/shared/intelligence/code-facts.ts';
 import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic-index.ts';
 import type { LspDiagnostic } from '#contracts/shared/lsp/records.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../ui/kit/element.ts';
 import { semanticIndexReason } from '../../ui/intelligence/index-state.ts';
 import { kitButton } from '../../ui/kit/kit-button.ts';
@@ -122,7 +123,7 @@ export class AppIdeIntelligenceFoundation {
     try {
       return await this.intelligence.intent(query);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = failureText(error);
       throw new Error(semanticIndexReason(reason), { cause: error });
     }
   }

@@ -2,6 +2,7 @@ import type { IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-so
 import type { FactSource } from '#contracts/shared/intelligence/code-facts.ts';
 import type { RunProposal } from '#contracts/shared/intelligence/run-assistance.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { RunAssistantView } from '../../ui/intelligence/run-assistant-view.ts';
 import type { RunAssistant } from './run-assistant.ts';
 
@@ -44,7 +45,7 @@ export function createIntelligenceRunPresentation(
         execute: (id) => run.executeSelected(id),
         review: (report) => run.reviewConfiguration(report),
         openSource,
-        failed: (error) => notify(error instanceof Error ? error.message : String(error), true),
+        failed: (error) => notify(failureText(error), true),
       });
       views.add(view);
       fill(view);

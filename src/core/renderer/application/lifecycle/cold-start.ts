@@ -1,9 +1,11 @@
+import { failureText } from '#core/shared/text/failure-text.ts';
+
 /** The project's own settings could not be adopted; nothing of its plugins may run then. */
 export class ProjectConfigurationError extends Error {
   override readonly name = 'ProjectConfigurationError';
 
   constructor(cause: unknown) {
-    super(cause instanceof Error ? cause.message : String(cause), { cause });
+    super(failureText(cause), { cause });
   }
 }
 

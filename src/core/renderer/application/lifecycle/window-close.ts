@@ -1,3 +1,4 @@
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { type CloseGuards, describeGuardReports } from './close-guards.ts';
 import { type LifecycleFailure, SHUTDOWN_TIMEOUT_MS } from './window-teardown.ts';
 import { OperationTimeoutError, withTimeout } from './with-timeout.ts';
@@ -120,7 +121,7 @@ export class WindowLifecycleController {
       const late = error instanceof OperationTimeoutError;
       const reports = describeGuardReports(closeGuards.lastPreparation);
       const detail = reports && ` (guards: ${reports})`;
-      const failure = error instanceof Error ? error.message : String(error);
+      const failure = failureText(error);
       report({
         operationId: 'renderer.close.prepare',
         code: late ? 'close_preparation_timeout' : 'close_preparation_failed',

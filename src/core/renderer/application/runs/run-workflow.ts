@@ -2,6 +2,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { CompoundConfiguration } from '#contracts/shared/developer/compounds.ts';
 import type { RunPrepareAnswer } from '#contracts/shared/developer/runs.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { isUnderWay, type RunHandle } from '../../model/developer/run-handle.ts';
 import { type CompoundRequest, ConfigurationRuns } from '../../model/developer/runs/configuration-runs.ts';
 import {
@@ -50,7 +51,7 @@ export class AppRunWorkflow {
       current: (root, revision) => this.isCurrentWorkspace(root, revision),
       activeFile,
       changed: statusChanged,
-      failed: (error) => notify(error instanceof Error ? error.message : String(error), true),
+      failed: (error) => notify(failureText(error), true),
     });
     this.#controller = new RunController({
       prepare: (request) => this.#configurations.prepare(request),

@@ -1,3 +1,4 @@
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { RootsIntent, RootsSnapshot } from './roots.ts';
 import type { RootsChange, WorkspaceController } from './workspace-controller.ts';
 
@@ -60,7 +61,7 @@ export class ProjectSwitch {
   async #adopt({ previous, current }: RootsChange): Promise<void> {
     const { adoptSession, notify } = this.#ports;
     for (const step of [() => this.adoptConfiguration(), () => adoptSession(current.primary, previous.folders)]) {
-      await step().catch((error: unknown) => notify(error instanceof Error ? error.message : String(error), true));
+      await step().catch((error: unknown) => notify(failureText(error), true));
     }
   }
 }

@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { makeSnapshot, reduceIntent, type RootsIntent, type RootsSnapshot } from './roots.ts';
 
 /** The window's folders could not be changed. The previous ones are back, as far as that worked. */
@@ -10,7 +11,7 @@ export class WorkspaceTransitionError extends Error {
   readonly rollbackErrors: readonly unknown[];
 
   constructor(cause: unknown, previous: RootsSnapshot, attempted: RootsSnapshot, rollbackErrors: readonly unknown[]) {
-    super(t('workspace.applyFailed', { error: cause instanceof Error ? cause.message : String(cause) }), { cause });
+    super(t('workspace.applyFailed', { error: failureText(cause) }), { cause });
     this.previous = previous;
     this.attempted = attempted;
     this.rollbackErrors = Object.freeze([...rollbackErrors]);

@@ -1,5 +1,6 @@
 import { ENVIRONMENT_LANGUAGE_NAMES, type EnvironmentLanguage } from '#contracts/shared/developer/environment.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { ProjectEnvironmentController } from '../../model/developer/environment/environment-controller.ts';
 import {
   environmentPickerModel,
@@ -55,6 +56,6 @@ export async function pickEnvironmentCandidate(
   try {
     await environment.selectFor(root, { language, candidateId: picked.id === CLEAR ? null : picked.id });
   } catch (error) {
-    notify(error instanceof Error ? error.message : String(error), true);
+    notify(failureText(error), true);
   }
 }

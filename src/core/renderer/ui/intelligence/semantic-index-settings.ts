@@ -3,6 +3,7 @@ import type { SemanticIndexState } from '#contracts/shared/intelligence/semantic
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { EmbeddingConfiguration } from '#contracts/shared/settings/snapshot.ts';
 import { embeddingEndpoint, embeddingProviderId, isEmbeddingConfiguration } from '#core/shared/settings/embedding.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../kit/element.ts';
 import type { SettingsForm, SettingsSection } from '../settings/contract.ts';
 import { checkBox, numberInput, textInput } from '../settings/controls.ts';
@@ -157,7 +158,7 @@ function secretField(
         field.value = '';
         change({ secretKey: value ? key : undefined });
       } catch (error) {
-        form.notify(error instanceof Error ? error.message : String(error), true);
+        form.notify(failureText(error), true);
       }
     },
   });

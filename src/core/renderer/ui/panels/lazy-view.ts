@@ -1,3 +1,4 @@
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../kit/element.ts';
 import type { WorkbenchView } from './contract.ts';
 
@@ -63,7 +64,7 @@ export class LazyView implements WorkbenchView {
       if (document.activeElement === this.el) this.focus();
     } catch (error) {
       console.error('[panels] a view could not be shown:', error);
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = failureText(error);
       if (!this.#view) this.el.replaceChildren(element('div', { class: 'panel-empty', role: 'alert' }, reason));
     } finally {
       this.#isLoading = false;

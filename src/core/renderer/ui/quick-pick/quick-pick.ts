@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../kit/element.ts';
 import { isInMenu } from '../menus/context-menu.ts';
 import type { QuickPickItem, QuickPickOptions, ScoredRow } from './contract.ts';
@@ -211,5 +212,5 @@ class QuickPick<Item extends QuickPickItem> {
 type ErrorItem = QuickPickItem & { readonly disabled: true };
 
 function errorItem(error: unknown): ErrorItem {
-  return { id: '__error__', label: error instanceof Error ? error.message : String(error), disabled: true };
+  return { id: '__error__', label: failureText(error), disabled: true };
 }

@@ -5,6 +5,7 @@ import type {
   SettingsPatch,
   SettingsSnapshot,
 } from '#contracts/shared/settings/snapshot.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../kit/element.ts';
 import { icon } from '../kit/icon.ts';
 import type { SettingsBlock, SettingsForm, SettingsSection } from './contract.ts';
@@ -271,7 +272,7 @@ export class SettingsPane {
   }
 
   #report(error: unknown): void {
-    this.#notify(error instanceof Error ? error.message : String(error), true);
+    this.#notify(failureText(error), true);
   }
 
   #notify(message: string, isError: boolean): void {

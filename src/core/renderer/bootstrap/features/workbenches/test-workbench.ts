@@ -5,6 +5,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { OpenTestDocument } from '../../../application/developer/test/contract.ts';
 import { TestFailureHandoff } from '../../../application/developer/test/failure-handoff.ts';
 import { AppTestWorkflow } from '../../../application/developer/test/test-workflow.ts';
@@ -81,7 +82,7 @@ export class TestWorkbench {
         const [root, filePath] = [tabs.workspace.primary, tabs.groups.activeTab?.filePath];
         return root && filePath ? workspaceRelativeDocumentPath(root, filePath, hostApi.platform) : null;
       },
-      failure: (error) => notify(error instanceof Error ? error.message : String(error), true),
+      failure: (error) => notify(failureText(error), true),
     });
     return view;
   }

@@ -7,6 +7,7 @@ import {
 } from '#contracts/plugin-api/storage/transactions.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { endQuietly } from '../../api/facades/contract.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
@@ -25,7 +26,7 @@ interface Transaction {
 
 /** A failure loses its class on the way from the host; its code is found again in its text. */
 export function normalized(error: unknown): unknown {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = failureText(error);
   const code = PLUGIN_STORAGE_TX_CODES.find((known) => text.includes(known));
   if (code === undefined) return error;
   const detail = text.slice(text.indexOf(code) + code.length).replace(/^:\s*/, '');

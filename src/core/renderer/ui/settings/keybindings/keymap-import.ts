@@ -2,6 +2,7 @@ import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { MessageVariables } from '#contracts/shared/i18n/message-format.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { KeymapImport, KeymapSource } from '#contracts/shared/settings/snapshot.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 
@@ -79,7 +80,7 @@ export class KeymapImportControls {
       else this.#tell(mode === 'manual' ? 'settings.keysImportFileNotSelected' : NOT_FOUND[source]);
     } catch (error) {
       this.#manualSource = source;
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = failureText(error);
       this.#tell('settings.keysImportFailed', { reason });
       this.#ports.reportError(t('settings.keysImportFailed', { reason }));
     } finally {

@@ -4,6 +4,7 @@ import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { isPluginActivationCandidate } from '#core/shared/plugin-api/activation/code-preparation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../kit/element.ts';
 import type { SettingsSection } from '../contract.ts';
 import { redraw } from '../redraw.ts';
@@ -62,7 +63,7 @@ export async function renderPluginSettingsSection(
     if (generation !== drawings.generation) return;
     drawings.listed = undefined;
     parent.replaceChildren(hint('settings.pluginSettingsUnavailable'));
-    notify(error instanceof Error ? error.message : String(error), true);
+    notify(failureText(error), true);
   }
 }
 

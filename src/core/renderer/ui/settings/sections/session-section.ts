@@ -1,5 +1,6 @@
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { LOCAL_HISTORY_LIMIT, PREFERENCE_LIMITS } from '#core/shared/settings/limits.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
@@ -71,7 +72,7 @@ function renderHistoryUsage(form: SettingsForm, history: LocalHistoryPorts): HTM
     try {
       await history.clearAll();
     } catch (error) {
-      form.notify(error instanceof Error ? error.message : String(error), true);
+      form.notify(failureText(error), true);
     }
     await show();
   };

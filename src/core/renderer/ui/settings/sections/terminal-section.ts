@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { TERMINAL_HISTORY_RETENTION_OPTIONS } from '#contracts/shared/terminal/history.ts';
 import { FONT_SIZE, SCROLLBACK_LINES } from '#core/shared/settings/limits.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
@@ -111,7 +112,7 @@ function renderHistoryClear(form: SettingsForm, rows: SectionRows, clear: () => 
     try {
       form.notify(t('settings.terminalHistoryCleared', { count: await clear() }));
     } catch (error) {
-      form.notify(error instanceof Error ? error.message : String(error), true);
+      form.notify(failureText(error), true);
     } finally {
       button.disabled = false;
     }

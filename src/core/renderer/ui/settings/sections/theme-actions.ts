@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { baseThemeFor } from '#core/shared/themes/builtin.ts';
 import type { ThemeCatalogue } from '#core/shared/themes/catalogue.ts';
 import type { Theme } from '#core/shared/themes/theme.ts';
@@ -30,7 +31,7 @@ export function themeActions(form: SettingsForm, themes: ThemeCatalogue, ports: 
       const { error } = await change();
       if (error) form.notify(error, true);
     } catch (error) {
-      form.notify(error instanceof Error ? error.message : String(error), true);
+      form.notify(failureText(error), true);
     }
   };
   const openFolder = async (): Promise<ThemeChange> => {

@@ -2,6 +2,7 @@ import { Compartment, type Extension } from '@codemirror/state';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import type { LspApplyEditRequest } from '#contracts/shared/lsp/records.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { DiagnosticsStore } from '../../../model/diagnostics/diagnostics-store.ts';
 import { LanguageServerInstalls } from '../../../model/symbols/server-installs.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
@@ -290,6 +291,6 @@ export class CodeWorkbenchController {
   #report(error: unknown): void {
     if (this.#disposal || (error instanceof Error && error.name === 'AbortError')) return;
     console.error('[lsp] operation failed:', error);
-    this.context.notify(error instanceof Error ? error.message : String(error), true);
+    this.context.notify(failureText(error), true);
   }
 }

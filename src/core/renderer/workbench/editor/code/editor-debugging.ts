@@ -1,5 +1,6 @@
 /** The debugger's and the tests' part in code editors. */
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type { CodeWorkbenchPorts } from './contract.ts';
 
@@ -11,8 +12,7 @@ export function testMenuItems(ports: CodeWorkbenchPorts, filePath: string, line:
   const offer = (name: 'runToCursor' | 'jumpToCursor'): void => {
     if (!debugging[name]) return;
     const run = async (): Promise<void> => debugging[name]?.(filePath, line + 1);
-    const action = (): void =>
-      void run().catch((error: unknown) => notify(error instanceof Error ? error.message : String(error), true));
+    const action = (): void => void run().catch((error: unknown) => notify(failureText(error), true));
     items.push({ label: t(`debug.${name}`), action });
   };
   offer('runToCursor');

@@ -1,6 +1,7 @@
 import { MAX_SEARCH_REPLACEMENT_BYTES, type SearchHit, type SearchOptions } from '#contracts/shared/channels/search.ts';
 import { onLanguageChanged, t } from '#contracts/shared/i18n/translation.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { FileTextEdits } from '#core/shared/text/text-edits.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { icon } from '../../../ui/kit/icon.ts';
@@ -221,7 +222,7 @@ export class FindInFilesPanel {
     } catch (error) {
       if (this.#disposed) return;
       if (this.#last === last) this.#tell(() => describeResult(last));
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = failureText(error);
       this.#ports.notify(t('findInFiles.replaceFailed', { error: reason }), true);
     } finally {
       this.#replacing = null;

@@ -1,5 +1,6 @@
 import type { SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { STEPS_PER_SLICE } from './limits.ts';
 import { prepareFindResults, type FindResultModel, type MergedSearchAnswer } from './result-model.ts';
 
@@ -65,7 +66,7 @@ export class FolderSearches {
       answers = await Promise.all(folders.map((folder) => this.#ports.search(folder, query, options)));
     } catch (error) {
       if (!isCurrent()) return undefined;
-      return { kind: 'failed', error: error instanceof Error ? error.message : String(error) };
+      return { kind: 'failed', error: failureText(error) };
     } finally {
       if (this.#searching === folders) this.#searching = [];
     }

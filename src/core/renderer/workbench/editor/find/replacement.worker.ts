@@ -1,3 +1,4 @@
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import type { JobInput } from '../jobs/job-messages.ts';
 import { serveOneJob, type JobReply, type JobWorkerScope } from '../jobs/one-job-worker.ts';
@@ -18,7 +19,7 @@ function answerReplacement(input: JobInput): JobReply {
     }
     return { message: { ok: true, edits } };
   } catch (error) {
-    return { message: { ok: false, error: error instanceof Error ? error.message : String(error) } };
+    return { message: { ok: false, error: failureText(error) } };
   }
 }
 

@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { FactSource } from '#contracts/shared/intelligence/code-facts.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { kitButton } from '../../../ui/kit/kit-button.ts';
 import { LinePeek } from '../base/line-peek.ts';
@@ -55,7 +56,7 @@ export class WhyPeek {
         );
         button.remove();
       } catch (error) {
-        const message = error instanceof Error ? error.message : String(error);
+        const message = failureText(error);
         if (this.#peek.isShown(dom)) dom.append(element('p', { class: 'why-explanation', role: 'alert' }, message));
         button.disabled = false;
       }

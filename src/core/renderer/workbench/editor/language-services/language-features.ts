@@ -4,6 +4,7 @@ import { EditorView, keymap } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type {
   CodeContext,
@@ -80,9 +81,7 @@ export class LanguageFeatureController {
 
   extensionsFor(tabId: string): Extension {
     const start = (work: Promise<unknown>): boolean => {
-      work.catch((error: unknown) =>
-        this.#context.notify(error instanceof Error ? error.message : String(error), true),
-      );
+      work.catch((error: unknown) => this.#context.notify(failureText(error), true));
       return true;
     };
     return [

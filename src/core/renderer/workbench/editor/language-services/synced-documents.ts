@@ -6,13 +6,14 @@ import {
   type LspFailure,
   type LspRequestParams,
 } from '#contracts/shared/lsp/records.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { fileTextOf, noOddBreaks } from '../base/text/line-breaks.ts';
 import type { EditorHandle } from '../contract.ts';
 
 export function failureFromError(error: unknown): LspFailure {
   const { code } = (error ?? {}) as { readonly code?: unknown };
   const hasCode = typeof code === 'string' || typeof code === 'number';
-  return { ok: false, error: error instanceof Error ? error.message : String(error), ...(hasCode && { code }) };
+  return { ok: false, error: failureText(error), ...(hasCode && { code }) };
 }
 
 export function errorFromFailure({ error, code }: LspFailure): Error {

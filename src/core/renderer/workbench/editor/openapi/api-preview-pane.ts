@@ -1,4 +1,5 @@
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { ComputeTimeoutError } from '../preview/render/compute-pool.ts';
 import type { MarkdownSource } from '../preview/render/render-request.ts';
@@ -40,7 +41,7 @@ export class ApiPreviewPane {
   async #render(source: MarkdownSource): Promise<void> {
     const isCurrent = (): boolean => this.#source === source;
     const fail = (error: unknown): void => {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = failureText(error);
       this.#say(error instanceof ComputeTimeoutError ? t('preview.tookTooLong') : t('preview.failed', { reason }));
     };
     try {

@@ -1,3 +1,4 @@
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { containSvg } from './safety/contained-svg.ts';
 import type { FenceImage, FenceOwner } from './contract.ts';
@@ -55,7 +56,7 @@ async function drawFence(
     place.classList.add('md-plugin-fence-drawn');
   } catch (error) {
     place.classList.add('md-plugin-fence-failed');
-    place.textContent = `${language}: ${error instanceof Error ? error.message : String(error)}`;
+    place.textContent = `${language}: ${failureText(error)}`;
   }
 }
 

@@ -1,5 +1,6 @@
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { ComputeTimeoutError } from './render/compute-pool.ts';
 import { DrawnDocument } from './drawn-document.ts';
@@ -228,5 +229,5 @@ export class MarkdownPreviewPane {
 
 function noticeOf(error: unknown): Notice {
   if (error instanceof ComputeTimeoutError) return { key: 'preview.tookTooLong' };
-  return { key: 'preview.failed', reason: error instanceof Error ? error.message : String(error) };
+  return { key: 'preview.failed', reason: failureText(error) };
 }

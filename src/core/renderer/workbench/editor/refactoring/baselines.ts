@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { normalizeEol } from '#core/shared/text/line-endings.ts';
 import { READS_AT_ONCE } from '../find/limits.ts';
 import type {
@@ -55,7 +56,7 @@ export async function readWorkspaceBaselines(
       baselines.set(key, baseline);
       if (!baseline && (await writer.entryAt(path)) === 'folder') folderKeys.add(key);
     } catch (error) {
-      failures.set(key, error instanceof Error ? error.message : String(error));
+      failures.set(key, failureText(error));
     }
     if (bytes > MAX_BASELINE_BYTES) {
       throw Object.assign(new Error(t('refactorPreview.baselineTooLarge')), { code: 'EFBIG' });

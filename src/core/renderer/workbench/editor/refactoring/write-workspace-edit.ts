@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { retargetPath } from '#core/shared/files/moved-path.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { normalizeEol } from '#core/shared/text/line-endings.ts';
 import { initialPathOf, type Baselines } from './baselines.ts';
 import type {
@@ -91,7 +92,7 @@ class EditWrite {
         if (step.kind === 'text') await this.#edit(step.file, file);
         else await this.#operate(step.file, file, step.resource);
       } catch (error) {
-        const reason = error instanceof Error ? error.message : String(error);
+        const reason = failureText(error);
         const filePath = this.#places[step.file]!;
         this.#failed.set(step.file, { filePath, reason });
         if (step.kind === 'resource')

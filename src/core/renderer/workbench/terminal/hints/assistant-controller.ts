@@ -15,6 +15,7 @@ import {
 import { diagnose } from '#core/shared/terminal/diagnosis/diagnose.ts';
 import { TERMINAL_POLICY } from '#core/shared/terminal/policy.ts';
 import { redact } from '#core/shared/terminal/redaction.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { TerminalBlock } from '../blocks/terminal-blocks.ts';
 import type { TerminalSettings } from '../contract.ts';
 import {
@@ -285,7 +286,7 @@ export class TerminalAssistantController {
 
 function wordsFor(error: unknown): string {
   if (error instanceof TerminalAssistantTimeoutError) return t('terminal.hintAgentTimedOut');
-  const message = error instanceof Error ? error.message : String(error);
+  const message = failureText(error);
   return t('terminal.hintFailed', { error: message.slice(0, TERMINAL_POLICY.assistant.cardAnswerChars) });
 }
 

@@ -1,6 +1,7 @@
 import type { Terminal } from '@xterm/xterm';
 import type { CreatedPty } from '#contracts/shared/channels/terminal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { TerminalLifecycle } from '../contract.ts';
 import type { TerminalProcessPorts } from '../process/process-controller.ts';
 import { notice } from './notices.ts';
@@ -46,7 +47,7 @@ export function createTerminalPaneProcessEvents(ports: PaneProcessEventPorts): O
     },
     startFailed(error) {
       lifecycle?.failed?.();
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = failureText(error);
       if (!isClosing()) ended(notice('error', t('terminal.startFailed', { error: reason })));
     },
     inputFailed: whileOpen(() => term.write(`\r\n${notice('error', t('terminal.inputFailed'))}`)),

@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { pathOfFileUri } from '#core/shared/files/file-uri.ts';
 import { withSlashes } from '#core/shared/files/path-relation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { CodeContext } from '../../code/contract.ts';
 
 /** "#L12", "#L12C3", "#L12,3" or "#L12-L20", counted from one. */
@@ -42,7 +43,5 @@ export async function openLink({ host, notify, openLocation }: CodeContext, targ
   if (!url || path === null) return notify(t('lspPresentation.linkUnsupported', { target }), true);
   const [, line = 1, column = 1] = LINE_FRAGMENT.exec(url.hash) ?? [];
   const start = { line: Math.max(0, Number(line) - 1), character: Math.max(0, Number(column) - 1) };
-  await openLocation(path, { start, end: start }).catch((error: unknown) =>
-    notify(error instanceof Error ? error.message : String(error), true),
-  );
+  await openLocation(path, { start, end: start }).catch((error: unknown) => notify(failureText(error), true));
 }

@@ -1,4 +1,5 @@
 import type { PluginMarkdownRequirement } from '#contracts/plugin-api/views/markdown/requirements.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { MarkdownBinding } from '../contract.ts';
 import type { TransformContext } from '../rules/context.ts';
 import { MarkdownResourceGeneration } from '../rules/resource-generation.ts';
@@ -109,7 +110,7 @@ export class MarkdownRootRenders {
       owner.afterDraw(element);
       return true;
     } catch (error) {
-      if (!signal.aborted) element.textContent = error instanceof Error ? error.message : String(error);
+      if (!signal.aborted) element.textContent = failureText(error);
       return false;
     }
   }

@@ -3,6 +3,7 @@ import {
   PLUGIN_MARKDOWN_CONTAINER_TAGS as TAGS,
   type PluginMarkdownNode,
 } from '#contracts/plugin-api/views/markdown/nodes.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import { element, type ElementAttributes, type ElementChild } from '../../../../ui/kit/element.ts';
 import { FORMULA_EXPANSIONS, FORMULA_SIZE_EMS } from '../limits.ts';
 import type { DrawingResources } from './resource-generation.ts';
@@ -118,7 +119,7 @@ function drawMath(node: Tree, { isCurrent = () => true }: DrawingResources): HTM
         ...limits,
       });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = failureText(error);
       if (isCurrent()) place.replaceChildren(classed('code', partClasses(node, 'error'), {}, message));
     }
   }
