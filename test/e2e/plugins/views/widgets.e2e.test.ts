@@ -100,7 +100,7 @@ test('a log shows colours, is searched and follows a flood, beside the texts of 
   await log.hover();
   await application.page.mouse.wheel(0, 100_000);
   await expect.poll(() => isInSight('plank 199'), patience).toBe(true);
-  await panel.getByRole('button', { name: 'Flood' }).click();
+  await panel.getByRole('button', { name: 'Spill' }).click();
   await says('1 of 100000');
   await expect.poll(() => isInSight('Launched'), patience).toBe(true);
 });
