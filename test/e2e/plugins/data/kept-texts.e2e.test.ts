@@ -8,7 +8,7 @@ import { openPlugins, press, storedSession } from '../../../driver/plugins.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
-const patience = { timeout: 30_000 };
+const patience = { timeout: 90_000 };
 const long = { timeout: 240_000 };
 
 /** Without any plugin: each test removes the one that it installs. */

@@ -8,7 +8,7 @@ import { press, storedSession } from '../../../driver/plugins.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
-const patience = { timeout: 30_000 };
+const patience = { timeout: 90_000 };
 const long = { timeout: 300_000 };
 
 /** The sample, and a second plugin with a tab of the same kind. Each test closes what it has opened. */

@@ -11,7 +11,7 @@ import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 const patience = { timeout: 60_000 };
 const long = { timeout: 300_000 };
 
-const running = startOnce(async () => {
+async function start() {
   const { folder } = await bundleSamplePlugin('charts', makeFolder({}));
   const application = await startApplication({ folder: makeFolder({ 'notes.txt': '' }), builtinPackages: [folder] });
   // The page is another after each joining.
@@ -37,7 +37,9 @@ const running = startOnce(async () => {
     status: () => panel().locator('p[role=status]').textContent(),
     [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
   };
-});
+}
+
+const running = startOnce(start);
 
 test('visuals are walled off, tell a click from a script, and one that loops holds up nothing', long, async () => {
   const { application, show, frameOf, level, status } = await running();
@@ -125,7 +127,8 @@ async function processIdsOf(page: Page): Promise<Map<string, number>> {
 }
 
 test('the window and two visuals have three processes, and the death of one visual is its own', long, async () => {
-  const { application, show, level, frameOf } = await running();
+  await using started = await start();
+  const { application, show, level, frameOf } = started;
   await show();
   for (const name of ['Fuel', 'Water']) await expect.poll(level(name), patience).toBe('Level 1');
   const [fuel, water] = [await frameOf('Fuel'), await frameOf('Water')];

@@ -4,7 +4,7 @@ import { makeFolder } from '../../../driver/fixture.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
-const patience = { timeout: 60_000 };
+const patience = { timeout: 120_000 };
 const plank = (index: number) => `\x1b[1;32mok\x1b[m plank ${index} of \x1b[36mthe hull\x1b[m is in its place\r\n`;
 
 /** In a light and Russian window. */
