@@ -143,7 +143,8 @@ test('in CSS a warning comes and goes while typing, and a completion replaces al
   const warning = page.locator('.cm-lsp-diagnostic-warning');
   await warning.getByText('colr').waitFor();
   await page.keyboard.press('Shift+Home');
-  await page.keyboard.type('co');
+  // As one change: a busy server completes each of two with the text of the other.
+  await page.keyboard.insertText('co');
   await page.getByRole('option', { name: 'color' }).first().waitFor();
   await page.keyboard.type('lor');
   await choose(page, 'color');

@@ -31,10 +31,7 @@ const running = startOnce(async () => {
       'process.js': LISTENER,
     }),
   );
-  writeFileSync(
-    join(folder, 'package.json'),
-    JSON.stringify({ scripts: { dev: `node ${join(folder, 'child.js')}` } }),
-  );
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { dev: `node ${join(folder, 'child.js')}` } }));
   const application = await startApplication({ folder, settings: { languageServers: [] } });
   return {
     ...debugging(application),

@@ -141,7 +141,11 @@ test.skipIf(lacks('debugpy', 'systemPython'))(
       'job.py': 'depth = 7\nprint(depth)\n',
     });
     const PATH = [dirname(program('systemPython')), process.env['PATH']].join(delimiter);
-    await using application = await startApplication({ folder, environment: { PATH }, settings: { languageServers: [] } });
+    await using application = await startApplication({
+      folder,
+      environment: { PATH },
+      settings: { languageServers: [] },
+    });
     const { page, editing, panel, breakAt, stoppedAt, variable } = debugging(application);
     await editing.open('job.py');
     await breakAt('print(depth)');

@@ -41,21 +41,21 @@ const running = startOnce(async () => {
   const link = join(makeFolder(), 'link');
   symlinkSync(folder, link);
   const application = await startApplication({ folder: link, settings: { languageServers: [] } });
-  return { application, folder, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+  return { application, folder, link, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
 });
 
 test('an imported report marks the lines, until they are edited', long, async () => {
-  const { application, folder } = await running();
+  const { application, link } = await running();
   const { page } = application;
   const editing = new Editing(application);
   const marks = (kind: string) => () => page.locator(`.cm-coverage-status-${kind}`).count();
   await editing.open('m.js');
 
   await editing.run('Import coverage report');
-  await application.choose(join(folder, 'rubbish.xml'));
+  await application.choose(join(link, 'rubbish.xml'));
   await page.getByText('The coverage report is not valid.').first().waitFor();
   await editing.run('Import coverage report');
-  await application.choose(join(folder, 'lcov.info'));
+  await application.choose(join(link, 'lcov.info'));
   await page.getByText('Coverage imported: 1 of 2 lines').first().waitFor();
   expect([await marks('covered')(), await marks('uncovered')()]).toEqual([1, 1]);
   await application.takePicture('coverage');

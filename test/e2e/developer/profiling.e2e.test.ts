@@ -66,7 +66,12 @@ function personAt(application: Application) {
 
 /** One project with programs in all languages, opened through a link. */
 const running = startOnce(async () => {
-  const files = { 'busy.js': `// Works hard.\n${BUSY.js}`, 'typed.ts': BUSY.ts, 'brief.js': BUSY.js, 'busy.py': BUSY.python };
+  const files = {
+    'busy.js': `// Works hard.\n${BUSY.js}`,
+    'typed.ts': BUSY.ts,
+    'brief.js': BUSY.js,
+    'busy.py': BUSY.python,
+  };
   const folder = makeFolder({ ...files, ...BUSY.go, ...BUSY.c, 'module/work.test': 'mine' });
   cpSync(resolve('node_modules/tsx'), join(folder, 'node_modules/tsx'), { recursive: true });
   symlinkSync(resolve('node_modules/esbuild'), join(folder, 'node_modules/esbuild'));
