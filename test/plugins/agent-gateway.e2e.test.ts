@@ -9,6 +9,9 @@ import { startApplication, type Application } from '../driver/application.ts';
 import { commitAll, makeFolder, makeProject } from '../driver/fixture.ts';
 import { startOnce } from '../driver/start-once.ts';
 import { AgentPanel, connectAgent, freePort, textOf } from './agent/outside.ts';
+import { makeFolder, makeProject, makeRepository } from '../driver/fixture.ts';
+import { freePort } from '../driver/free-port.ts';
+import { AgentPanel, connectAgent, textOf } from './agent/outside.ts';
 import { PATIENT } from './agent/panel.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
