@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { startApplication } from '#test/driver/application.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
-import { AgentPanel, connectAgent, freePort } from '#test/plugins/agent/outside.ts';
+import { freePort } from '#test/driver/free-port.ts';
+import { AgentPanel, connectAgent } from '#test/plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '#test/plugins/agent/package.ts';
 import { middle, type Bench } from '../support/harness.ts';
 

@@ -19,8 +19,9 @@ import { osListenerOwnership } from '#core/main/plugin-host/tunnels/sockets.ts';
 import { PRODUCT_TUNNEL_PROVIDER_ASSETS } from '#product/shared/tunnel-providers.ts';
 import { forkUtilityProcess } from '#shell/services/utility-process.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { freePort } from '#test/driver/free-port.ts';
 import { bundleSsh, SSH_TUNNEL_ASSETS } from '#test/plugins/ssh/package.ts';
-import { accepts, freePort, startSshServer, type SshServer } from '#test/plugins/ssh/server.ts';
+import { accepts, startSshServer, type SshServer } from '#test/plugins/ssh/server.ts';
 import type { Bench } from '../support/harness.ts';
 
 const SOURCE = 'profile-0123456789ab-0123456789ab';

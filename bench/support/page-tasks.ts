@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { findBrowser } from '#shell/browser/find-browser.ts';
+import type { Bench } from './harness.ts';
 import { TRACE_CATEGORIES, tasksOf, type TraceEvent } from './trace.ts';
 
 const ADDRESS = 'https://bench.invalid/';
@@ -34,6 +35,24 @@ export async function openBenchPage(name: string): Promise<BenchPage> {
     close: () => browser.close(),
   };
 }
+
+/** A frame at 60 a second. */
+const MOST_MS = 16;
+
+/** The longest task of each action of a page, beside an editor component that scrolls 100,000 lines. */
+export const longestTasksOf =
+  (pageName: string, cases: readonly (readonly [name: string, action: string])[]): Bench =>
+  async (compare) => {
+    const page = await openBenchPage(pageName);
+    const peer = { name: 'CodeMirror scrolls 100,000 lines', run: () => page.longestTask('scrollEditor') };
+    try {
+      for (const [name, action] of cases) {
+        await compare({ name, run: () => page.longestTask(action), peer, rounds: 7, atMost: { value: MOST_MS } });
+      }
+    } finally {
+      await page.close();
+    }
+  };
 
 /** Puts a page of `bench/pages` into an empty one. */
 async function fillBenchPage(page: Page, name: string): Promise<void> {

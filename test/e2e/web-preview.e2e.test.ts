@@ -1,10 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { freePort } from '../driver/free-port.ts';
 import { openShell, patience } from '../driver/shell-terminal.ts';
 
 const TOKEN = 'ghp_0123456789abcdefghijABCDEFGHIJ';
@@ -13,13 +13,6 @@ const VITE = `${process.execPath} ${resolve('node_modules/vite/bin/vite.js')}`;
 const site = (heading: string): string => `<body style="background: white">
   <h1 id="top" style="height: 200px">${heading}</h1><input><a href="/next.html">next</a> <a href="https://example.invalid/far">far</a>
   <script>console.log('token ${TOKEN}'); document.elementFromPoint = () => null</script></body>`;
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0);
-  const { port } = server.address() as { port: number };
-  await new Promise((closed) => server.close(closed));
-  return port;
-}
 
 test(
   'a server of the terminal is offered, runs in a tab, is kept to its origin and gives context',

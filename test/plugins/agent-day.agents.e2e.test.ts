@@ -3,8 +3,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { Editing } from '../driver/editing.ts';
+import { freePort } from '../driver/free-port.ts';
 import { PATIENT, startInRepository } from './agent/in-repository.ts';
-import { freePort } from './agent/outside.ts';
 
 const TEXT = Array.from({ length: 30 }, (_, index) => `export const value${index} = ${index};\n`).join('');
 

@@ -7,7 +7,8 @@ import { expect, test } from 'vitest';
 import { startOAuthServer } from '#test/agents/oauth-server.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject, makeRepository } from '../driver/fixture.ts';
-import { AgentPanel, connectAgent, freePort, textOf } from './agent/outside.ts';
+import { freePort } from '../driver/free-port.ts';
+import { AgentPanel, connectAgent, textOf } from './agent/outside.ts';
 import { PATIENT } from './agent/panel.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 

@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
+import { openAssistants } from '../../driver/assistants.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder, makeRepository } from '../../driver/fixture.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
@@ -54,20 +55,7 @@ test('an agent renames a symbol across files, and the person applies the plan', 
   await editing.open('price.ts');
   await page.keyboard.press('Control+Home');
   const word = editing.text.locator('.cm-line', { hasText: 'function price' }).getByText('price', { exact: true });
-  const offer = async (): Promise<void> => {
-    await word.click({ button: 'right' });
-    await page.getByRole('menuitem', { name: 'AI', exact: true }).hover({ timeout: 2000 });
-  };
-  await expect
-    .poll(
-      () =>
-        offer().then(
-          () => true,
-          () => page.keyboard.press('Escape'),
-        ),
-      PATIENT,
-    )
-    .toBe(true);
+  await openAssistants(page, () => word.click({ button: 'right' }), PATIENT);
   await page.getByRole('menuitem', { name: 'Plan a refactoring…' }).click();
   await page.getByRole('dialog').getByRole('textbox').fill('Say cost');
   await page.getByRole('dialog').getByRole('button', { name: 'Plan a refactoring…' }).click();

@@ -5,33 +5,24 @@ import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { installPackages } from '#core/main/developer/test/testing.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
+import { openAssistants } from '../../driver/assistants.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder, makeRepository } from '../../driver/fixture.ts';
+import { freePort } from '../../driver/free-port.ts';
 import { startWithOurNode, testing } from '../../driver/testing.ts';
-import { AgentPanel, connectAgent, freePort, textOf } from '../../plugins/agent/outside.ts';
+import { AgentPanel, connectAgent, textOf } from '../../plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
 
 const PATIENT = { timeout: 60_000 };
 
-/** The row comes once the plugin has said what its agents can do. */
 async function askAboutSelection({ page }: Application, instruction: string, line = 'const a = 1;'): Promise<Locator> {
-  const offer = async (): Promise<void> => {
+  const openMenu = async (): Promise<void> => {
     await page.keyboard.press('Control+Home');
     await page.keyboard.press('Shift+End');
     await page.getByText(line).click({ button: 'right', position: { x: 20, y: 5 } });
-    await page.getByRole('menuitem', { name: 'AI', exact: true }).hover({ timeout: 2000 });
   };
-  await expect
-    .poll(
-      () =>
-        offer().then(
-          () => true,
-          () => page.keyboard.press('Escape'),
-        ),
-      PATIENT,
-    )
-    .toBe(true);
+  await openAssistants(page, openMenu, PATIENT);
   await page.getByRole('menuitem', { name: 'Ask about the selection' }).click();
   const chat = page.getByRole('region', { name: 'Ask about the selection' });
   await chat.getByRole('textbox').fill(instruction);

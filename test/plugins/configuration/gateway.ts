@@ -1,8 +1,6 @@
-import { join } from 'node:path';
-import { build } from 'esbuild';
 import { automationContract, automationRecipe, projectRow } from '#core/main/plugin-host/config/automation/testing.ts';
 import { gatewayDescriptor, gatewayProfiles } from '#core/main/plugin-host/integrations/machine-gateway/testing.ts';
-import { writeConfigSample } from './package.ts';
+import { bundledScript, commandsOf, writeConfigSample } from './package.ts';
 
 /** In each project. */
 export const TOOL_PROJECT_FILE = '.tool.json';
@@ -11,12 +9,6 @@ const TITLES = { configure: 'Tool: Connect projects', inspect: 'Tool: Tell of th
 
 /** A shipped package that is the gateway of outside agents, and may tell a tool of it in each project. */
 export async function bundleGatewayTool(): Promise<string> {
-  const { outputFiles } = await build({
-    entryPoints: [join(import.meta.dirname, 'main.ts')],
-    bundle: true,
-    format: 'esm',
-    write: false,
-  });
   const profiles = gatewayProfiles(undefined, 'project');
   const gateway = gatewayDescriptor({}, profiles, 'tool');
   const targets = {
@@ -35,15 +27,8 @@ export async function bundleGatewayTool(): Promise<string> {
         { id: 'targets', entry: 'targets.json', schema: 'config-targets@1', codecId: 'codec' },
         { id: 'gateway', entry: 'gateway.json', schema: 'machine-gateway@1', codecId: 'codec' },
       ],
-      activationEvents: Object.keys(TITLES).map((name) => `onCommand:tool.${name}`),
-      contributes: {
-        commands: Object.entries(TITLES).map(([name, literal]) => ({
-          id: `tool.${name}`,
-          title: { literal },
-          actionSlots: ['dialog'],
-        })),
-      },
+      ...commandsOf(TITLES),
     },
-    files: { 'main.js': outputFiles[0]!.text, 'gateway.json': JSON.stringify(gateway) },
+    files: { 'main.js': await bundledScript('main.ts'), 'gateway.json': JSON.stringify(gateway) },
   });
 }

@@ -19,15 +19,34 @@ export interface ConfigSample {
   readonly files?: Readonly<Record<string, string>>;
 }
 
-/** A package that may change these targets when it is shipped as a builtin one. Answers its folder. */
-export async function writeConfigSample(sample: ConfigSample): Promise<string> {
-  const { id = 'tool', targets, automations = [], manifest = {}, files = {} } = sample;
-  const bundled = await build({
-    entryPoints: [join(import.meta.dirname, 'codec.ts')],
+/** A script of this folder as one file. */
+export async function bundledScript(name: string): Promise<string> {
+  const { outputFiles } = await build({
+    entryPoints: [join(import.meta.dirname, name)],
     bundle: true,
     format: 'esm',
     write: false,
   });
+  return outputFiles[0]!.text;
+}
+
+/** The manifest's part for commands with these titles. */
+export function commandsOf(titles: Readonly<Record<string, string>>) {
+  return {
+    activationEvents: Object.keys(titles).map((name) => `onCommand:tool.${name}`),
+    contributes: {
+      commands: Object.entries(titles).map(([name, literal]) => ({
+        id: `tool.${name}`,
+        title: { literal },
+        actionSlots: ['dialog'],
+      })),
+    },
+  };
+}
+
+/** A package that may change these targets when it is shipped as a builtin one. Answers its folder. */
+export async function writeConfigSample(sample: ConfigSample): Promise<string> {
+  const { id = 'tool', targets, automations = [], manifest = {}, files = {} } = sample;
   const operations = [
     PLUGIN_CONFIG_PRODUCT_PARSER_OPERATION,
     PLUGIN_CONFIG_PLANNER_OPERATION,
@@ -57,7 +76,7 @@ export async function writeConfigSample(sample: ConfigSample): Promise<string> {
       ...manifest,
     },
     {
-      'codec.mjs': bundled.outputFiles[0]!.text,
+      'codec.mjs': await bundledScript('codec.ts'),
       'targets.json': JSON.stringify({ generation: 1, rows: Object.values(targets), automations }),
       ...files,
     },

@@ -1,7 +1,5 @@
-import { join } from 'node:path';
-import { build } from 'esbuild';
 import { descriptorRow, operationContract } from '#core/main/plugin-host/config/catalog/testing.ts';
-import { writeConfigSample } from './package.ts';
+import { bundledScript, commandsOf, writeConfigSample } from './package.ts';
 
 const contracts = [
   operationContract(),
@@ -25,12 +23,6 @@ const TITLES = {
 
 /** A shipped package whose commands change four files of another tool, edit one and recover. */
 export async function bundleConfigTool(): Promise<string> {
-  const { outputFiles } = await build({
-    entryPoints: [join(import.meta.dirname, 'main.ts')],
-    bundle: true,
-    format: 'esm',
-    write: false,
-  });
   return writeConfigSample({
     targets: {
       json: row('json', TOOL_FILES.json, ['mcp', 'vorn']),
@@ -39,15 +31,8 @@ export async function bundleConfigTool(): Promise<string> {
       env: row('dotenv-compose', TOOL_FILES.env, ['VORN']),
     },
     manifest: {
-      activationEvents: Object.keys(TITLES).map((name) => `onCommand:tool.${name}`),
-      contributes: {
-        commands: Object.entries(TITLES).map(([name, literal]) => ({
-          id: `tool.${name}`,
-          title: { literal },
-          actionSlots: ['dialog'],
-        })),
-      },
+      ...commandsOf(TITLES),
     },
-    files: { 'main.js': outputFiles[0]!.text },
+    files: { 'main.js': await bundledScript('main.ts') },
   });
 }

@@ -1,9 +1,9 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import { type AddressInfo, connect } from 'node:net';
+import { connect } from 'node:net';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
+import { freePort } from '#test/driver/free-port.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { requireProgram } from '../../programs.mjs';
 
@@ -15,14 +15,6 @@ export interface SshServer {
   /** The file of that key. */
   readonly keyFile: string;
   end(): void;
-}
-
-export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => server.once('listening', resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
 }
 
 export const accepts = (port: number): Promise<boolean> =>

@@ -9,12 +9,16 @@ export function isJsonRecord(value: unknown): value is Record<string, unknown> {
   return isRecord(value) && !isKeptNumber(value);
 }
 
-function segmentsOf(pointer: unknown): string[] {
-  if (typeof pointer !== 'string' || !pointer.startsWith('/')) return [];
+/** The names on the way, unescaped; none for the whole document. */
+export function pointerSegments(pointer: string): string[] {
   return pointer
-    .slice(1)
     .split('/')
+    .slice(1)
     .map((segment) => segment.replaceAll('~1', '/').replaceAll('~0', '~'));
+}
+
+function segmentsOf(pointer: unknown): string[] {
+  return typeof pointer === 'string' && pointer.startsWith('/') ? pointerSegments(pointer) : [];
 }
 
 function walk(root: unknown, segments: readonly string[]): unknown {

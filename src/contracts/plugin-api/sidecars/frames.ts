@@ -2,7 +2,7 @@
 import { parseJsonKeepingNumbers } from '../../shared/json/kept-numbers.ts';
 import { utf8Length } from '../../shared/json/utf8.ts';
 import { isCorrelationId } from '../native/child-frames.ts';
-import { isJsonRecord } from '../secrets/json-pointer.ts';
+import { isJsonRecord, pointerSegments } from '../secrets/json-pointer.ts';
 import { isRecord } from '../workers/argument-primitives/primitives.ts';
 import type { PluginSidecarClassificationRow } from './classification.ts';
 import { parseJsonObject } from './json-object.ts';
@@ -27,13 +27,6 @@ export function pluginSidecarFrameIssue(
   } catch {
     return 'a frame is one line of JSON';
   }
-}
-
-export function pointerSegments(pointer: string): string[] {
-  return pointer
-    .split('/')
-    .slice(1)
-    .map((segment) => segment.replaceAll('~1', '/').replaceAll('~0', '~'));
 }
 
 /** A copy with `apply`'s answer at the place; the value itself where there is no such place. */

@@ -9,17 +9,27 @@ function textEnd(source: string, start: number): number {
 
 /** The index behind the comment at `start`, or `start` when none begins there. */
 function commentEnd(source: string, start: number): number {
-  if (source.startsWith('//', start)) {
+  if (source[start] !== '/') return start;
+  if (source[start + 1] === '/') {
     let index = start + 2;
     while (index < source.length && !isLineBreak(source[index]!)) index += 1;
     return index;
   }
-  if (!source.startsWith('/*', start)) return start;
+  if (source[start + 1] !== '*') return start;
   const close = source.indexOf('*/', start + 2);
   return close === -1 ? source.length : close + 2;
 }
 
-function blankComments(source: string): string {
+/** The index behind the comma at `start`, or `start` when there is none or something follows it. */
+function trailingCommaEnd(source: string, start: number): number {
+  if (source[start] !== ',') return start;
+  let next = start + 1;
+  while (next < source.length && /\s/.test(source[next]!)) next += 1;
+  return source[next] === '}' || source[next] === ']' ? start + 1 : start;
+}
+
+/** Blanks what `endOf` finds outside of texts. */
+function blank(source: string, endOf: (source: string, start: number) => number): string {
   const parts: string[] = [];
   let copied = 0;
   let index = 0;
@@ -28,7 +38,7 @@ function blankComments(source: string): string {
       index = textEnd(source, index);
       continue;
     }
-    const end = source[index] === '/' ? commentEnd(source, index) : index;
+    const end = endOf(source, index);
     if (end === index) {
       index += 1;
       continue;
@@ -40,36 +50,13 @@ function blankComments(source: string): string {
   return parts.join('') + source.slice(copied);
 }
 
-function blankTrailingCommas(source: string): string {
-  const parts: string[] = [];
-  let copied = 0;
-  let index = 0;
-  while (index < source.length) {
-    if (source[index] === '"') {
-      index = textEnd(source, index);
-      continue;
-    }
-    if (source[index] === ',') {
-      let next = index + 1;
-      while (next < source.length && /\s/.test(source[next]!)) next += 1;
-      if (source[next] === '}' || source[next] === ']') {
-        parts.push(source.slice(copied, index), ' ');
-        copied = index + 1;
-      }
-      index = next;
-      continue;
-    }
-    index += 1;
-  }
-  return parts.join('') + source.slice(copied);
-}
-
 /**
  * Blanks comments, a leading byte-order mark and commas before a closing bracket. Length and line
  * breaks stay, so that a parser's offsets point into the text that the person wrote.
  */
 export function stripJsonComments(text: string): string {
-  return blankTrailingCommas(blankComments(text.startsWith('\uFEFF') ? ` ${text.slice(1)}` : text));
+  const source = text.startsWith('\uFEFF') ? ` ${text.slice(1)}` : text;
+  return blank(blank(source, commentEnd), trailingCommaEnd);
 }
 
 /** Reads JSON that people write: with comments and trailing commas. Throws the parser's own error. */

@@ -16,6 +16,12 @@ export function isNotFound(error: unknown): boolean {
   return code === 'ENOENT' || code === 'ENOTDIR';
 }
 
+/** The entries of a folder that isn't there: `readdir(folder).catch(noneIfMissing)`. Throws any other failure again. */
+export function noneIfMissing(error: unknown): never[] {
+  if (isNotFound(error)) return [];
+  throw error;
+}
+
 export function tooLargeError(maxBytes: number): NodeJS.ErrnoException {
   return fileError('EFBIG', `File exceeds ${maxBytes} bytes`);
 }

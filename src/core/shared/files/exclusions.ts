@@ -1,4 +1,5 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
+import { finishSteps } from '../lifecycle/steps.ts';
 import { type GlobMatcher, globToRegExp } from './glob.ts';
 import { MAX_EXCLUDE_PATTERN_LENGTH, MAX_EXCLUDE_PATTERNS, PATTERNS_PER_STEP } from './limits.ts';
 
@@ -61,9 +62,5 @@ export function* compileExclusionSteps(patterns: readonly string[]): Generator<v
 
 /** `compileExclusionSteps` in one go, where nothing waits for the thread. */
 export function compileExclusions(patterns: readonly string[]): ExclusionMatcher {
-  const steps = compileExclusionSteps(patterns);
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
+  return finishSteps(compileExclusionSteps(patterns));
 }

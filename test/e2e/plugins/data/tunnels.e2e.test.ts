@@ -7,10 +7,11 @@ import { expect, onTestFinished, test } from 'vitest';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
+import { freePort } from '../../../driver/free-port.ts';
 import { bundleDialler } from '../../../plugins/dialler/package.ts';
 import { HANDSHAKE } from '../../../plugins/processes/package.ts';
 import { bundleSsh } from '../../../plugins/ssh/package.ts';
-import { freePort, startSshServer } from '../../../plugins/ssh/server.ts';
+import { startSshServer } from '../../../plugins/ssh/server.ts';
 import { program } from '../../../program.ts';
 
 const SLOWLY = { timeout: 60_000 };

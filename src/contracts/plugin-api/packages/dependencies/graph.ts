@@ -106,8 +106,8 @@ export function pluginManifestGraphRuleIssue(
   return closing === null ? null : manifestIssue('manifestGraphCycle', { id: labelOf(closing) });
 }
 
-/** The node at which the first cycle of a depth-first walk closes, or null. */
-export function firstCycle(outgoing: ReadonlyMap<string, readonly string[]>): string | null {
+/** The cycles that a depth-first walk closes, each begun at the node where it closes. */
+export function* cyclesIn(outgoing: ReadonlyMap<string, readonly string[]>): Generator<readonly string[], void, void> {
   const marks = new Map<string, 'visiting' | 'done'>();
   for (const root of outgoing.keys()) {
     if (marks.has(root)) continue;
@@ -121,8 +121,15 @@ export function firstCycle(outgoing: ReadonlyMap<string, readonly string[]>): st
       } else if (!marks.has(target)) {
         marks.set(target, 'visiting');
         path.push({ node: target, next: 0 });
-      } else if (marks.get(target) === 'visiting') return target;
+      } else if (marks.get(target) === 'visiting') {
+        yield path.slice(path.findIndex(({ node }) => node === target)).map(({ node }) => node);
+      }
     }
   }
+}
+
+/** The node at which the first of them closes, or null. */
+export function firstCycle(outgoing: ReadonlyMap<string, readonly string[]>): string | null {
+  for (const [node] of cyclesIn(outgoing)) return node ?? null;
   return null;
 }

@@ -7,7 +7,7 @@ import { AGENT_AUTOMATION_LIMITS as LIMITS } from '#contracts/plugin-api/agents/
 import type { AgentAutomationScope } from '#contracts/plugin-api/agents/automations/records.ts';
 import type { AgentAutomationView } from '#contracts/plugin-api/agents/automations/views.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { isNotFound } from '../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../filesystem/file-errors.ts';
 import { openAuthorizedReadFile } from '../../filesystem/reads/authorized-open.ts';
 import { readFileHandleChunksBounded } from '../../filesystem/reads/bounded-read.ts';
 import { isInsideFsPath } from '../../platform/paths/comparable-path.ts';
@@ -59,13 +59,8 @@ async function readFolder(folder: AutomationFolder): Promise<AgentAutomationView
   return views;
 }
 
-async function listed(directory: string): Promise<Dirent[]> {
-  try {
-    return await readdir(directory, { withFileTypes: true });
-  } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
-  }
+function listed(directory: string): Promise<Dirent[]> {
+  return readdir(directory, { withFileTypes: true }).catch(noneIfMissing);
 }
 
 async function readView(folder: AutomationFolder, document: Dirent): Promise<AgentAutomationView> {

@@ -11,7 +11,7 @@ import { isStateKey } from '../../workspace/store/state-directory.ts';
 import { readAgentAutomationCatalog, type AgentAutomationEntry } from './catalogue.ts';
 import type { AutomationPorts, AutomationScheduleRun } from './contract.ts';
 import { automationScheduleDeclaration, automationTaskId } from './declarations.ts';
-import { automationFailureCode, observeAutomationOperation } from './operation.ts';
+import { automationDeadline, automationFailureCode, observeAutomationOperation } from './operation.ts';
 import { deliverAutomationOutput } from './outputs.ts';
 import type { AutomationConsent } from './store.ts';
 import { AgentWakeupOwner } from './wakeups.ts';
@@ -216,13 +216,7 @@ export class AgentAutomationHost {
     const { runId, recordKey, expiresAtMs } = token;
     const { projectKey, definition } = consent;
     const { scheduledForMs } = descriptor;
-    let isExpired = false;
-    const expire = (): void => {
-      isExpired = true;
-      scope.dispose().catch(() => undefined);
-    };
-    const timer = setTimeout(expire, Math.max(0, expiresAtMs - now()));
-    timer.unref();
+    const deadline = automationDeadline(scope, expiresAtMs - now());
     let row: AgentAutomationRun = {
       id: runId,
       projectKey,
@@ -253,6 +247,7 @@ export class AgentAutomationHost {
       write({ outcome: 'succeeded', destination });
       scheduler.report(runId, 'succeeded');
     } catch (error) {
+      const isExpired = deadline.isOver();
       const code = isExpired
         ? 'automation_deadline'
         : automationFailureCode(error, 'automation_execution_failed', RUN_FAILURE);
@@ -260,7 +255,7 @@ export class AgentAutomationHost {
       write({ outcome: isExpired ? 'outcome_unknown' : 'failed', code });
       scheduler.report(runId, isExpired ? 'outcome_unknown' : aborted, code);
     } finally {
-      clearTimeout(timer);
+      deadline.lift();
       this.#active.delete(runId);
       // It may be waited for by the one who ends this run.
       scope.dispose().catch(() => undefined);

@@ -24,6 +24,18 @@ export async function observeAutomationOperation<Value>(
   }
 }
 
+/** Ends a run's scope after that time, unless it is lifted before. */
+export function automationDeadline(scope: Pick<DefaultResourceScope, 'dispose'>, delayMs: number) {
+  let isOver = false;
+  const expire = (): void => {
+    isOver = true;
+    scope.dispose().catch(() => undefined);
+  };
+  const timer = setTimeout(expire, Math.max(0, delayMs));
+  timer.unref();
+  return { isOver: () => isOver, lift: () => clearTimeout(timer) };
+}
+
 /** The code of a failure, where it has one of the given families. */
 export function automationFailureCode(error: unknown, otherwise: string, families = /^automation_[a-z_]+$/): string {
   return error instanceof Error && families.test(error.message) ? error.message : otherwise;

@@ -14,7 +14,7 @@ import { createResourceScope, type DefaultResourceScope } from '#core/shared/lif
 import { isStateKey } from '../../workspace/store/state-directory.ts';
 import type { AutomationPorts, AutomationScheduleRun } from './contract.ts';
 import { wakeupScheduleDeclaration } from './declarations.ts';
-import { automationFailureCode, observeAutomationOperation } from './operation.ts';
+import { automationDeadline, automationFailureCode, observeAutomationOperation } from './operation.ts';
 
 type WakeupState = AgentWakeupRecord['state'];
 
@@ -181,13 +181,7 @@ export class AgentWakeupOwner {
     scope: DefaultResourceScope,
   ): Promise<void> {
     const { scheduler, continueTask, now, changed } = this.#ports;
-    let isExpired = false;
-    const expire = (): void => {
-      isExpired = true;
-      scope.dispose().catch(() => undefined);
-    };
-    const timer = setTimeout(expire, Math.max(0, expiresAtMs - now()));
-    timer.unref();
+    const deadline = automationDeadline(scope, expiresAtMs - now());
     try {
       this.#finish(id, 'running');
       await observeAutomationOperation(scope, (signal) =>
@@ -197,12 +191,13 @@ export class AgentWakeupOwner {
       this.#finish(id, 'completed');
       scheduler.report(runId, 'succeeded');
     } catch (error) {
+      const isExpired = deadline.isOver();
       const code = isExpired ? 'automation_deadline' : automationFailureCode(error, 'automation_wakeup_failed');
       const aborted = scope.signal.aborted ? 'aborted' : 'failed';
       this.#finish(id, isExpired ? 'outcome_unknown' : 'failed', code);
       scheduler.report(runId, isExpired ? 'outcome_unknown' : aborted, code);
     } finally {
-      clearTimeout(timer);
+      deadline.lift();
       this.#active.delete(id);
       // It may be waited for by the one who ends this run.
       scope.dispose().catch(() => undefined);

@@ -1,7 +1,8 @@
 /** The content that stored ledgers name, so that no content is taken for garbage. */
+import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
-import { isNotFound } from '../../filesystem/file-errors.ts';
+import { isNotFound, noneIfMissing } from '../../filesystem/file-errors.ts';
 import { readAuthorizedFileChunksBounded } from '../../filesystem/reads/authorized-read.ts';
 import { ALWAYS_CURRENT } from '../content/currency.ts';
 import { SMALL_CONTENT_BYTES } from '../content/limits.ts';
@@ -35,13 +36,8 @@ async function referencesOf(file: string): Promise<StoredContentReferences['refe
 }
 
 /** `isNotFound` is also true of a name that is no directory. */
-async function entriesOf(directory: string) {
-  try {
-    return await readdir(directory, { withFileTypes: true });
-  } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
-  }
+function entriesOf(directory: string): Promise<Dirent[]> {
+  return readdir(directory, { withFileTypes: true }).catch(noneIfMissing);
 }
 
 export async function storedContentReferences(directory: string): Promise<readonly StoredContentReferences[]> {

@@ -1,7 +1,7 @@
 /** Settles what a crash left of leases, from what lies on the disk. What another running host works with is left alone. */
 import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
-import { isNotFound } from '../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../filesystem/file-errors.ts';
 import { retireApplyJournal } from '../containment/apply/recovery.ts';
 import { discardGeneration, isGenerationId, readGenerationReceipt } from '../containment/snapshot/generations.ts';
 import { isLeaseId } from './answers.ts';
@@ -127,11 +127,6 @@ export class LeaseRecovery {
   }
 }
 
-async function namesIn(directory: string): Promise<readonly string[]> {
-  try {
-    return await readdir(directory);
-  } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
-  }
+function namesIn(directory: string): Promise<readonly string[]> {
+  return readdir(directory).catch(noneIfMissing);
 }

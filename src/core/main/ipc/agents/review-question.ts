@@ -4,6 +4,7 @@ import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts'
 import type { ReviewClass, ReviewFacts } from '../../agents/containment/review/change-review.ts';
 import { shownText } from '../../plugin-host/permissions/disclosure.ts';
 import { VISIBLE_REVIEW_ITEMS } from '../../agents/containment/review/limits.ts';
+import { question } from '../../plugin-host/permissions/disclosure.ts';
 
 /** More would push the buttons off a small screen. */
 const LISTED = 12;
@@ -42,15 +43,12 @@ export function confirmAgentWorkspaceReview({ shell, windowFor, labelOf }: Revie
     const detail = [t('dialogs.agentReviewDetail', { items: visibleReviewLines(facts).join('\n') })];
     if (facts.automation) detail.push(t('dialogs.agentReviewAutomation'));
     const pressed = await shell.messageBox(
-      {
-        type: 'question',
+      question({
         title: t('dialogs.agentReviewTitle'),
         message: t('dialogs.agentReviewMessage', { plugin: labelOf(facts.pluginId), count: facts.total }),
         detail: detail.join('\n\n'),
         buttons: [t('dialogs.agentReviewConfirm'), t('dialogs.cancel')],
-        defaultId: 1,
-        cancelId: 1,
-      },
+      }),
       window,
     );
     return pressed === 0;

@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import { question } from '../../plugin-host/permissions/disclosure.ts';
 
 export interface RouteQuestionPorts {
   readonly shell: Pick<Shell, 'messageBox'>;
@@ -12,15 +13,12 @@ export function confirmAttemptRoute({ shell, windowFor }: RouteQuestionPorts) {
     const window = page.destroyed ? null : windowFor(page);
     if (!window) return false;
     const pressed = await shell.messageBox(
-      {
-        type: 'question',
+      question({
         title: t('dialogs.agentRouteTitle'),
         message: t('dialogs.agentRouteMessage'),
         detail: t('dialogs.agentRouteDetail', { tools: tools.join(', ') }),
         buttons: [t('dialogs.agentRouteConfirm'), t('dialogs.cancel')],
-        defaultId: 1,
-        cancelId: 1,
-      },
+      }),
       window,
     );
     return pressed === 0;

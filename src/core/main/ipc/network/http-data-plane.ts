@@ -2,6 +2,7 @@ import type { NativeExecResult } from '#contracts/plugin-api/native/results.ts';
 import type { ExecOptions } from '#contracts/plugin-api/workers/argument-primitives/process-calls.ts';
 import type { PageRooms } from '../../bootstrap/page-rooms.ts';
 import type { IpcPluginPrincipals } from '../../plugin-host/principals/principals.ts';
+import { firstBinderOf } from '../../plugin-host/resources/broker/binder.ts';
 import type {
   PluginCallActor,
   PluginDataPlaneFamily,
@@ -112,11 +113,7 @@ export function createPluginHttpFamily(ports: PluginHttpFamilyPorts): PluginData
       get active() {
         return streaming.active + transfers.running(holder);
       },
-      bind: (method) =>
-        binders
-          .values()
-          .map((bind) => bind(method))
-          .find(Boolean),
+      bind: firstBinderOf(binders),
       onUndeliveredResult: scoped.discardResult,
       failureCode: pluginHttpFailureCode,
       dispose() {

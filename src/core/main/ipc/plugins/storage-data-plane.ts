@@ -5,6 +5,7 @@ import type { PluginStorageSettingsProjection } from '#contracts/plugin-api/secr
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { errorCode } from '../../filesystem/file-errors.ts';
 import type { IpcPluginPrincipals } from '../../plugin-host/principals/principals.ts';
+import { firstBinderOf } from '../../plugin-host/resources/broker/binder.ts';
 import { pluginResourceFailureCode } from '../../plugin-host/resources/errors.ts';
 import type { PluginCallActor, PluginDataPlaneFamily } from '../../plugin-host/runtime/broker/contract.ts';
 import { bindMainPluginSecrets, bindMainPluginStorageSecrets } from '../../plugin-host/secrets/broker-methods.ts';
@@ -85,11 +86,7 @@ export function createPluginStorageFamily(ports: PluginStorageFamilyPorts): Plug
       bindMainPluginStorageSecrets(methodPorts, storage),
     ];
     return {
-      bind: (method) =>
-        binders
-          .values()
-          .map((bind) => bind(method))
-          .find(Boolean),
+      bind: firstBinderOf(binders),
       onUndeliveredResult: storage.discardResult,
       failureCode: storageFailureCode,
       dispose() {

@@ -1,28 +1,15 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import { ContentLengthFrames, decodeProtocolJson, type ProtocolFrame } from './frames.ts';
+import { ContentLengthFrames, decodeProtocolJson } from './frames.ts';
 
 /** A request, an answer or a notification; none of its members has been checked. */
 export type LspMessage = Readonly<Record<string, unknown>>;
 
 /** Frames a language server's output, and remembers how large each message was so that nobody encodes it again. */
-export class LspMessageParser {
-  readonly #frames = new ContentLengthFrames('LSP', Buffer.allocUnsafe);
+export class LspMessageParser extends ContentLengthFrames {
   readonly #frameBytes = new WeakMap<object, number>();
 
-  get pendingBytes(): number {
-    return this.#frames.pendingBytes;
-  }
-
-  append(bytes: Uint8Array): void {
-    this.#frames.append(bytes);
-  }
-
-  nextFrame(): ProtocolFrame | undefined {
-    return this.#frames.next();
-  }
-
-  clear(): void {
-    this.#frames.clear();
+  constructor() {
+    super('LSP');
   }
 
   adopt(value: unknown, bytes: number): LspMessage {

@@ -1,7 +1,7 @@
 /** Where plugins keep their own data. */
 import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
-import { isNotFound } from '../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../filesystem/file-errors.ts';
 
 const DATA_FOLDER = 'plugin-data';
 
@@ -37,8 +37,7 @@ export class PluginDataLocations {
         .filter((entry) => entry.isDirectory() && entry.name.startsWith('@'))
         .map(({ name }) => name.slice(1));
     } catch (error) {
-      if (isNotFound(error)) return [];
-      throw error;
+      return noneIfMissing(error);
     }
   }
 }

@@ -7,7 +7,7 @@ import {
 } from '#contracts/plugin-api/views/documents/address.ts';
 import { PLUGIN_DOCUMENT_BUFFER_LIMITS } from '#contracts/plugin-api/views/documents/limits.ts';
 import type { OwnedSessionLists } from '#contracts/shared/workspace/session.ts';
-import { isNotFound } from '../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../filesystem/file-errors.ts';
 import { recoveryListsOf, recoveryRecordsOf } from './plugin-recovery.ts';
 
 /** The room that a stored record holds, whatever the length of its text. */
@@ -87,8 +87,7 @@ export class PluginRecoveryBudget {
       const entries = readdirSync(this.#root, { withFileTypes: true });
       return entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(this.#root, name));
     } catch (error) {
-      if (isNotFound(error)) return [];
-      throw error;
+      return noneIfMissing(error);
     }
   }
 }

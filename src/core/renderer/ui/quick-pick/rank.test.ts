@@ -1,15 +1,9 @@
 import { describe, expect, test } from 'vitest';
+import { finishSteps } from '#core/shared/lifecycle/steps.ts';
 import type { QuickPickItem, QuickPickList } from './contract.ts';
 import { fuzzyScore } from './fuzzy-score.ts';
 import { MAX_QUICK_PICK_ITEMS } from './limits.ts';
 import { rankQuickPickSteps } from './rank.ts';
-
-function finish<Result>(steps: Generator<unknown, Result, void>): Result {
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
-}
 
 test.each([
   ['op', 'openFile', 27, [0, 1]],
@@ -28,7 +22,7 @@ const item = (label: string, more: Partial<QuickPickItem> = {}): QuickPickItem =
 
 describe('ranked items', () => {
   const ranked = (items: QuickPickList<QuickPickItem>, query: string, preFiltered?: boolean) =>
-    finish(rankQuickPickSteps(items, query, preFiltered)).map((row) => row.item.id);
+    finishSteps(rankQuickPickSteps(items, query, preFiltered)).map((row) => row.item.id);
 
   test('come label matches first, then by description, equal ones in their order', () => {
     const items = [

@@ -1,4 +1,5 @@
 /** Judges the installed set as a whole. An issue blocks only the packages that it is about. */
+import { cyclesIn } from '#contracts/plugin-api/packages/dependencies/graph.ts';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import {
   manifestIssue,
@@ -29,28 +30,14 @@ function partsOf({ nodes, edges }: PluginInstallationGraph): Required<PluginInst
 
 /** One cycle for each back edge of a depth-first walk, each begun at its smallest node. */
 export function cycles(edges: readonly { readonly from: string; readonly to: string }[]): readonly Cycle[] {
-  const outgoing = Map.groupBy(edges, ({ from }) => from);
-  const marks = new Map<string, 'visiting' | 'done'>();
+  const outgoing = Map.groupBy(edges, ({ from }) => from)
+    .entries()
+    .map(([from, own]) => [from, own.map(({ to }) => to)] as const);
   const found = new Map<string, Cycle>();
-  for (const root of outgoing.keys()) {
-    if (marks.has(root)) continue;
-    marks.set(root, 'visiting');
-    const path = [{ node: root, next: 0 }];
-    for (let frame = path.at(-1); frame; frame = path.at(-1)) {
-      const target = outgoing.get(frame.node)?.[frame.next++]?.to;
-      if (target === undefined) {
-        marks.set(frame.node, 'done');
-        path.pop();
-      } else if (!marks.has(target)) {
-        marks.set(target, 'visiting');
-        path.push({ node: target, next: 0 });
-      } else if (marks.get(target) === 'visiting') {
-        const ring = path.slice(path.findIndex(({ node }) => node === target)).map(({ node }) => node);
-        const first = ring.indexOf(ring.toSorted()[0]!);
-        const cycle = Object.freeze([...ring.slice(first), ...ring.slice(0, first)]);
-        found.set(cycle.join('>'), cycle);
-      }
-    }
+  for (const ring of cyclesIn(new Map(outgoing))) {
+    const first = ring.indexOf(ring.toSorted()[0]!);
+    const cycle = Object.freeze([...ring.slice(first), ...ring.slice(0, first)]);
+    found.set(cycle.join('>'), cycle);
   }
   return Object.freeze([...found.values()]);
 }

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
 import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
 import { SNAPSHOT_LIMITS } from '../snapshot/limits.ts';
-import { digestOf, fileIdentity, isExecutable, readRegularNoFollow } from '../snapshot/regular-file.ts';
+import { digestOf, fileIdentity, isExecutable, readRegularNoFollow, statusOf } from '../snapshot/regular-file.ts';
 import { type ApplyImage, type ParentReceipt, refuseConflict, WorkspaceApplyError } from './contract.ts';
 
 /** An image, null where nothing stands, or "other" for what matches no image. */
@@ -47,14 +47,6 @@ export async function originTarget(
     parent = directory;
   }
   return path.join(parent, components.at(-1)!);
-}
-
-function statusOf(place: string): BigIntStats | undefined {
-  try {
-    return lstatSync(place, { bigint: true, throwIfNoEntry: false });
-  } catch {
-    return undefined;
-  }
 }
 
 export async function observeTarget(file: string): Promise<ObservedTarget> {

@@ -3,6 +3,7 @@ import { type BigIntStats, lstatSync } from 'node:fs';
 import { readdir, statfs } from 'node:fs/promises';
 import path from 'node:path';
 import { isNotFound } from '../../../filesystem/file-errors.ts';
+import { statusOf } from '../snapshot/regular-file.ts';
 import type { AgentWorkspaceCapacity } from './limits.ts';
 
 export interface Estimate {
@@ -60,14 +61,6 @@ export async function generationFootprint(root: string): Promise<Estimate> {
     }
   }
   return { bytes, entries };
-}
-
-function statusOf(place: string): BigIntStats | undefined {
-  try {
-    return lstatSync(place, { bigint: true, throwIfNoEntry: false });
-  } catch {
-    return undefined;
-  }
 }
 
 /** The bytes of a tree. It fails where a part can't be read. */

@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs';
 import { mkdir, readdir, realpath, rename, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { PRIVATE_DIRECTORY_MODE } from '../../../filesystem/durable/limits.ts';
-import { isNotFound } from '../../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../../filesystem/file-errors.ts';
 import type { GenerationLayout, SnapshotManifest } from './contract.ts';
 import { isCommitId, nulRecords, snapshotGitConfigText, trimmedText } from './git-text.ts';
 import { fileIdentity, readRegularNoFollow } from './regular-file.ts';
@@ -147,11 +147,6 @@ export async function snapshotIndependenceIssues(
   return [...issues, ...found.flat()];
 }
 
-async function namesIn(directory: string): Promise<string[]> {
-  try {
-    return await readdir(directory);
-  } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
-  }
+function namesIn(directory: string): Promise<string[]> {
+  return readdir(directory).catch(noneIfMissing);
 }

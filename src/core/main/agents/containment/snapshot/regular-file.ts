@@ -30,6 +30,15 @@ export function isExecutable({ mode }: Pick<BigIntStats, 'mode'>): boolean {
   return (mode & 0o111n) !== 0n;
 }
 
+/** Of whatever stands there, a link itself too; nothing where it can't be told. */
+export function statusOf(place: string): BigIntStats | undefined {
+  try {
+    return lstatSync(place, { bigint: true, throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
+
 /** Reads a whole file. With a reserved size, a file of another size has changed. */
 export async function readRegularNoFollow(
   file: string,

@@ -2,7 +2,7 @@
  * What an agent changed in its private copy. The copy is the agent's own, its repository too, so nothing there is
  * believed: the tree is walked without following links, and every file compared with the manifest.
  */
-import { type BigIntStats, type Dirent, lstatSync } from 'node:fs';
+import type { BigIntStats, Dirent } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { type AgentChangeSet, MAX_AGENT_CHANGES } from '#contracts/shared/ai-tasks/changes/change-set.ts';
@@ -17,7 +17,7 @@ import { type ChangedFile, changedFile, changeSetOf, composeChanges } from './ch
 import type { GenerationLayout, ManifestEntry, WorkspaceSnapshot } from './contract.ts';
 import { nulRecords } from './git-text.ts';
 import { MAX_REJECTED_ITEMS, MAX_SCANNED_ENTRIES, SNAPSHOT_LIMITS } from './limits.ts';
-import { digestOf, isExecutable, readRegularNoFollow } from './regular-file.ts';
+import { digestOf, isExecutable, readRegularNoFollow, statusOf } from './regular-file.ts';
 import { checkSnapshotCancellation } from './snapshot-errors.ts';
 import { type SnapshotGit, SnapshotGitError } from './snapshot-git.ts';
 import { SnapshotIo } from './snapshot-io.ts';
@@ -168,14 +168,6 @@ async function entriesOf(folder: string): Promise<Dirent[] | null> {
   } catch (error) {
     if (errorCode(error) === 'EACCES') return null;
     throw error;
-  }
-}
-
-function statusOf(place: string): BigIntStats | undefined {
-  try {
-    return lstatSync(place, { bigint: true, throwIfNoEntry: false });
-  } catch {
-    return undefined;
   }
 }
 

@@ -10,6 +10,7 @@ import {
 } from '#contracts/shared/ai-tasks/ide/benchmark.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
 import type { ProfilePlan } from '#contracts/shared/developer/profiling/plans.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 import {
   createIdeSnapshotProfileOwner,
   profilePlanForIdeSnapshot,
@@ -86,14 +87,7 @@ export async function snapshotBenchmarkRunner(
   const { originRoot, taskId, attemptId, artifactDigest, current } = copies.attempt;
   const images = await toolImages(plan);
   const environmentDigest = digestOf(canonicalJson2({ ...environment }));
-  const isCurrent = (): boolean => {
-    try {
-      current();
-      return true;
-    } catch {
-      return false;
-    }
-  };
+  const isCurrent = (): boolean => passes(current);
 
   return {
     async prepare(variant, configurationId, signal) {

@@ -8,6 +8,7 @@ import {
   isIdeDebugRegressionReceipt,
 } from '#contracts/shared/ai-tasks/ide/debug-regression.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 import type { TestPrepareService } from '../../../developer/test/test-prepare-service.ts';
 import { isInsideFsPath, isSameFsPath } from '../../../platform/paths/comparable-path.ts';
 import type { DirectoryIdentity } from '../../../platform/paths/directory-identity.ts';
@@ -66,14 +67,7 @@ export async function runIdeDebugRegression(inputs: DebugRegressionInputs): Prom
   const fix = fixOf(inputs);
   if (!fix) throw new Error('ide_debug_regression_test_missing');
   const copies = new ReviewedCopies(attempt);
-  const isCurrent = (): boolean => {
-    try {
-      current();
-      return true;
-    } catch {
-      return false;
-    }
-  };
+  const isCurrent = (): boolean => passes(current);
 
   async function run({ directory, report }: VerificationCopy, subject: VerificationSubject): Promise<TestRunResult> {
     const verification = { subject, generationDigest: report.digest, artifactDigest };

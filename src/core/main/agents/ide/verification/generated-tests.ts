@@ -8,6 +8,7 @@ import {
   isIdeGeneratedTestEvidence,
 } from '#contracts/shared/developer/test/generated-test.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 import { ideTestStyleMatches } from '../../../developer/test/ide-test-style.ts';
 import type { TestPrepareService } from '../../../developer/test/test-prepare-service.ts';
 import { IDE_TOOL_LIMITS } from '#contracts/shared/ai-tasks/ide/tools.ts';
@@ -107,14 +108,7 @@ export async function verifyIdeGeneratedTest(
   tests: Pick<TestPrepareService, 'forIdeSnapshot'>,
 ): Promise<IdeGeneratedTestEvidence> {
   const { originRoot, taskId, attemptId, signal, current } = attempt;
-  const isCurrent = (): boolean => {
-    try {
-      current();
-      return true;
-    } catch {
-      return false;
-    }
-  };
+  const isCurrent = (): boolean => passes(current);
   return await new ReviewedCopies(attempt).with('baseline', async ({ directory, report }) => {
     const before = await textOf(directory, test.testPath);
     const authority = { originRoot, snapshotRoot: directory, taskId, attemptId, signal, isCurrent };

@@ -7,6 +7,7 @@ import {
 } from '#contracts/shared/ai-tasks/ide/project-checks.ts';
 import { ideRefactoringVerified, type IdeVerification } from '#contracts/shared/ai-tasks/refactoring/values.ts';
 import { IdeToolError } from '#core/shared/ide/ide-tool-error.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 import type { ProfileRunOwner } from '../../../developer/insights/profiling/runs/run-owner.ts';
 import type { TestPrepareService } from '../../../developer/test/test-prepare-service.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
@@ -54,17 +55,6 @@ function outcomeOf(report: IdeVerification, code: string): Outcome {
     : { outcome: 'unavailable', reasonCode: `${code}_incomplete` };
 }
 
-function isCurrentBy(current: () => void): () => boolean {
-  return () => {
-    try {
-      current();
-      return true;
-    } catch {
-      return false;
-    }
-  };
-}
-
 async function withServers<Value>(
   servers: CopyServers,
   work: (languages: Awaited<ReturnType<CopyServers['lend']>>) => Promise<Value>,
@@ -82,7 +72,7 @@ async function checkRefactoring(
   { plan, selectedSteps, artifactDigest }: RequestOf<'builtin/ide-refactoring'>,
 ): Promise<Outcome> {
   const { owner, leaseId, originRoot, taskId, attemptId, signal, current, authority } = attempt;
-  const isCurrent = isCurrentBy(current);
+  const isCurrent = (): boolean => passes(current);
   const compute = ({ directory, report }: VerificationCopy) =>
     withServers(ports.serversOf(directory), async (languages) => {
       const copy = { originRoot, directory, taskId, attemptId, signal, isCurrent };
@@ -155,7 +145,7 @@ async function checkProject(
   const copies = new ReviewedCopies(attempt);
   const verification = await copies.with('candidate', ({ directory, report }) =>
     withServers(ports.serversOf(directory), (languages) => {
-      const copy = { originRoot, directory, taskId, attemptId, signal, isCurrent: isCurrentBy(current) };
+      const copy = { originRoot, directory, taskId, attemptId, signal, isCurrent: () => passes(current) };
       return checkCopy(ports, copy, languages, changed, report.digest, true);
     }),
   );

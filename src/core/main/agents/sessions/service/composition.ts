@@ -11,6 +11,7 @@ import { isFinalSessionState } from '#contracts/shared/ai-tasks/ledger/sessions.
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { AgentQuestionAnswer } from '#contracts/shared/ai-tasks/questions.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 import type { AgentSessionLedgerBridge } from '../../ledger/bridge/bridge.ts';
 import type { TaskContentReader } from '../../content/reader.ts';
 import type { AgentSessionAttention, AttentionRow } from '../attention/attention.ts';
@@ -212,14 +213,7 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
       }
       return documents.get(key) ?? null;
     };
-    const isCurrent = (caller: CapturedSessionCaller): boolean => {
-      try {
-        caller.assertCurrent();
-        return true;
-      } catch {
-        return false;
-      }
-    };
+    const isCurrent = (caller: CapturedSessionCaller): boolean => passes(() => caller.assertCurrent());
     const rows: AttentionRow[] = [];
     for (const caller of root.callers()) {
       const key = JSON.stringify([caller.ownerId, caller.projectKey]);

@@ -205,12 +205,10 @@ export class SessionWorkstreams {
     leaseIdentity: LeaseIdentity,
   ): Promise<AgentWorkstream> {
     return this.#serial(identity, async () => {
-      const { leases, current, joinSessions } = this.#ports;
+      const { leases, current } = this.#ports;
       const stream = this.#exact(identity, revision);
       this.#assertRoom(stream, taskId);
-      await joinSessions(stream);
-      current(identity);
-      const binding = await this.#leaseOf(stream);
+      const binding = await this.#quietLeaseOf(identity, stream);
       await this.#observeNative(stream, binding);
       valueOf(await leases.bindWorkstreamAttempt(binding.owner, binding.leaseId, stream.id, leaseIdentity));
       current(identity);
@@ -233,11 +231,9 @@ export class SessionWorkstreams {
   /** What the copy holds now. Nobody writes into it any more when that is told. */
   observe(identity: WorkstreamIdentity, revision: number): Promise<LeaseView> {
     return this.#serial(identity, async () => {
-      const { leases, current, joinSessions } = this.#ports;
+      const { leases, current } = this.#ports;
       const stream = this.#exact(identity, revision);
-      await joinSessions(stream);
-      current(identity);
-      const binding = await this.#leaseOf(stream);
+      const binding = await this.#quietLeaseOf(identity, stream);
       const view = valueOf(await leases.scan(binding.owner, binding.leaseId));
       current(identity);
       await this.#observeNative(stream, binding);
@@ -252,11 +248,9 @@ export class SessionWorkstreams {
     target: DeliveryTarget,
   ): Promise<AgentWorkstream> {
     return this.#serial(identity, async () => {
-      const { leases, current, joinSessions } = this.#ports;
+      const { leases, current } = this.#ports;
       const stream = this.#exact(identity, revision);
-      await joinSessions(stream);
-      current(identity);
-      const binding = await this.#leaseOf(stream);
+      const binding = await this.#quietLeaseOf(identity, stream);
       const { owner, leaseId } = binding;
       const lease = valueOf(await leases.status(owner, leaseId));
       current(identity);
@@ -364,6 +358,13 @@ export class SessionWorkstreams {
     if (!taskIds.includes(taskId) && taskIds.length >= TASK_LEDGER_LIMITS.tasks) {
       throw new WorkstreamError('workstream_task_limit');
     }
+  }
+
+  /** Ends whoever writes into the copy first. */
+  async #quietLeaseOf(identity: WorkstreamIdentity, stream: AgentWorkstream): Promise<LeaseBinding> {
+    await this.#ports.joinSessions(stream);
+    this.#ports.current(identity);
+    return await this.#leaseOf(stream);
   }
 
   async #leaseOf(stream: AgentWorkstream): Promise<LeaseBinding> {

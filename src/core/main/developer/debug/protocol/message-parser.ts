@@ -1,29 +1,11 @@
-import {
-  ContentLengthFrames,
-  decodeProtocolJson,
-  type ProtocolFrame,
-} from '../../../language-services/protocol/frames.ts';
+import { ContentLengthFrames, decodeProtocolJson } from '../../../language-services/protocol/frames.ts';
 
 export { encodeLspMessage as encodeDapMessage } from '../../../language-services/protocol/frames.ts';
 
 /** Frames an adapter's output. What a message holds is for its reader to check. */
-export class DapMessageParser {
-  readonly #frames = new ContentLengthFrames('DAP', Buffer.allocUnsafe);
-
-  get pendingBytes(): number {
-    return this.#frames.pendingBytes;
-  }
-
-  append(bytes: Uint8Array): void {
-    this.#frames.append(bytes);
-  }
-
-  nextFrame(): ProtocolFrame | undefined {
-    return this.#frames.next();
-  }
-
-  clear(): void {
-    this.#frames.clear();
+export class DapMessageParser extends ContentLengthFrames {
+  constructor() {
+    super('DAP');
   }
 
   adopt(value: unknown): unknown {

@@ -1,7 +1,7 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { BulkFileEffects } from '../../../filesystem/effects/bulk-file-effects.ts';
 import type { PathFileEffects } from '../../../filesystem/effects/path-file-effects.ts';
-import { binderOf } from '../../../plugin-host/resources/broker/binder.ts';
+import { binderOf, firstBinderOf } from '../../../plugin-host/resources/broker/binder.ts';
 import { bindMainPluginPathFiles } from '../../../plugin-host/resources/broker/path-files.ts';
 import { bindMainPluginResources } from '../../../plugin-host/resources/broker/resources.ts';
 import { bindMainPluginFiles } from '../../../plugin-host/resources/broker/root-files.ts';
@@ -42,11 +42,7 @@ export function createPluginResourceFamily(
       }),
     ];
     return {
-      bind: (method) =>
-        binders
-          .values()
-          .map((bind) => bind(method))
-          .find(Boolean),
+      bind: firstBinderOf(binders),
       onUndeliveredResult(value) {
         if (typeof value === 'object' && value !== null) retire(freshRefs.get(value));
       },

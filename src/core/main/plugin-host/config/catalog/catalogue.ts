@@ -3,6 +3,7 @@
  * each. It says so only for plugins that were admitted under this very plan.
  */
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 import type { ConfigTargetCatalogue } from '../../services/authority/config-ports.ts';
 import { codedError } from '../../services/contract.ts';
 import type { CapturedConfigAutomation, CapturedConfigDescriptor, ConfigAutomationPlan } from './contract.ts';
@@ -93,15 +94,6 @@ export function bind(
   return { ok: true, bindings: bound };
 }
 
-function passes({ assertCurrent }: { assertCurrent(): void }): boolean {
-  try {
-    assertCurrent();
-    return true;
-  } catch {
-    return false;
-  }
-}
-
 export class PluginConfigTargetCatalogue implements ConfigTargetCatalogue {
   readonly #locationFor: LocationFor | undefined;
   readonly #expectedIdentities: readonly ConfigTargetIdentity[];
@@ -161,7 +153,7 @@ export class PluginConfigTargetCatalogue implements ConfigTargetCatalogue {
   descriptorCurrent({ descriptor }: ConfigRuntimeBinding): boolean {
     if (!descriptor) return true;
     const origin = this.#descriptorOrigins.get(descriptor.originKey);
-    return origin !== undefined && passes(origin);
+    return origin !== undefined && passes(origin.assertCurrent);
   }
 
   captureDescriptor(binding: ConfigRuntimeBinding | undefined): CapturedConfigDescriptor | null {
@@ -202,7 +194,7 @@ export class PluginConfigTargetCatalogue implements ConfigTargetCatalogue {
       recipe: held.recipe,
       assertCurrent: () => this.#assertOrigin(held.originKey, origin),
     };
-    return passes(captured) ? Object.freeze(captured) : null;
+    return passes(captured.assertCurrent) ? Object.freeze(captured) : null;
   }
 
   automationPlans(): readonly ConfigAutomationPlan[] {

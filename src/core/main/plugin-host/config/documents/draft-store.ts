@@ -21,7 +21,7 @@ import {
 } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import type { Vault } from '#contracts/shared/shell/index.ts';
 import { atomicWriteTextFileSync } from '../../../filesystem/durable/atomic-write.ts';
-import { isNotFound } from '../../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../../filesystem/file-errors.ts';
 import { readRegularFileBoundedSync } from '../../../filesystem/reads/bounded-read.ts';
 import type { ApplicationInstances } from '../../../workspace/instances.ts';
 import { makePrivateDirectory } from '../recovery/private-directory.ts';
@@ -143,8 +143,7 @@ export class PluginConfigProtectedDraftStore {
         name.endsWith(SUFFIX) ? [name.slice(0, -SUFFIX.length)] : [],
       );
     } catch (error) {
-      if (isNotFound(error)) return [];
-      throw error;
+      return noneIfMissing(error);
     }
   }
 

@@ -5,7 +5,7 @@ import { isPluginRefRevision, mintPluginRefHandle } from '#contracts/plugin-api/
 import { hasExactKeys, isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { isSha256Digest } from '#contracts/shared/ai-tasks/values.ts';
 import { atomicWriteTextFile } from '../../../filesystem/durable/atomic-write.ts';
-import { isNotFound } from '../../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../../filesystem/file-errors.ts';
 import { readAuthorizedFileBounded } from '../../../filesystem/reads/authorized-read.ts';
 import {
   PLUGIN_CONFIG_RECOVERY_IMAGE_MAX_BYTES,
@@ -111,13 +111,8 @@ export class PluginConfigRecoveryStore {
 
   /** Under which revisions there are records. */
   async revisions(): Promise<readonly string[]> {
-    try {
-      const names = await readdir(this.#directory);
-      return names.filter((name) => name.endsWith(SUFFIX)).map((name) => name.slice(0, -SUFFIX.length));
-    } catch (error) {
-      if (isNotFound(error)) return [];
-      throw error;
-    }
+    const names = await readdir(this.#directory).catch(noneIfMissing);
+    return names.filter((name) => name.endsWith(SUFFIX)).map((name) => name.slice(0, -SUFFIX.length));
   }
 
   async read(storageRevision: string): Promise<PluginConfigRecoveryRecord | LegacyPluginConfigRecoveryRecord | null> {

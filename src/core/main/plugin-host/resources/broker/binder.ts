@@ -24,3 +24,12 @@ export function binderOf(operations: Operations): PluginMethodBinder {
     };
   };
 }
+
+/** The first of them that knows a method serves it. */
+export function firstBinderOf(binders: readonly PluginMethodBinder[]): PluginMethodBinder {
+  return (method) =>
+    binders
+      .values()
+      .map((bind) => bind(method))
+      .find(Boolean);
+}

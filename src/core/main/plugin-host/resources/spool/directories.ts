@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
-import { isNotFound } from '../../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../../filesystem/file-errors.ts';
 import { preparePrivateDirectory } from '../../../filesystem/private-directory.ts';
 
 export function windowSpoolDirectory(spoolRoot: string, ownerId: string): string {
@@ -25,10 +25,7 @@ export function removeQuietly(target: string): void {
 
 /** Each process spools below its own name. Those of dead processes are removed. */
 export async function sweepAbandonedSpools(directory: string, isAlive: (instance: string) => boolean): Promise<void> {
-  const instances = await readdir(directory).catch((error: unknown) => {
-    if (isNotFound(error)) return [];
-    throw error;
-  });
+  const instances = await readdir(directory).catch(noneIfMissing);
   for (const instance of instances) {
     if (!isAlive(instance)) await rm(path.join(directory, instance), { recursive: true, force: true });
   }

@@ -4,6 +4,7 @@ import {
   validOptions,
   type UtilityTask,
 } from '#contracts/plugin-api/utility/protocol.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 
 /** Why a pool does not take this task; null when it does. */
 export function utilityTaskFault(task: UtilityTask, operations: readonly string[]): string | null {
@@ -20,10 +21,5 @@ export function utilityTaskFault(task: UtilityTask, operations: readonly string[
 
 /** Of a captured program or its launch. The pool's own script has neither, and is always current. */
 export function isCurrent(subject: { assertCurrent(): void } | undefined): boolean {
-  try {
-    subject?.assertCurrent();
-    return true;
-  } catch {
-    return false;
-  }
+  return passes(() => subject?.assertCurrent());
 }

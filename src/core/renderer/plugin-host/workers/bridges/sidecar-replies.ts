@@ -1,6 +1,6 @@
 /** The texts of a sidecar's reply that its manifest calls sensitive. Its plugin gets refs that one view can show. */
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
-import { isJsonRecord } from '#contracts/plugin-api/secrets/json-pointer.ts';
+import { isJsonRecord, pointerSegments } from '#contracts/plugin-api/secrets/json-pointer.ts';
 import { planPluginSensitiveText } from '#contracts/plugin-api/secrets/sensitive-text.ts';
 import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { PluginSidecarClassificationRow } from '#contracts/plugin-api/sidecars/classification.ts';
@@ -25,13 +25,6 @@ export function sidecarSensitiveRows(
   );
 }
 
-function segmentsOf(pointer: string): string[] {
-  return pointer
-    .slice(1)
-    .split('/')
-    .map((segment) => segment.replaceAll('~1', '/').replaceAll('~0', '~'));
-}
-
 /** A copy of the tree with the leaf added at the pointer. In a list it is inserted, and replaces nothing. */
 export function writeAt(root: unknown, pointer: string, leaf: unknown): unknown {
   function write(node: unknown, [segment = '', ...rest]: readonly string[]): unknown {
@@ -43,7 +36,7 @@ export function writeAt(root: unknown, pointer: string, leaf: unknown): unknown 
     if (!isJsonRecord(node)) throw invalid('a sensitive pointer names no container');
     return { ...node, [segment]: rest.length === 0 ? leaf : write(ownRow(node, segment), rest) };
   }
-  return write(root, segmentsOf(pointer));
+  return write(root, pointerSegments(pointer));
 }
 
 function childOf(node: unknown, segment: string): unknown {
@@ -69,7 +62,7 @@ export function adoptSensitiveSidecarAnswer(
 ): SidecarResponse {
   const envelope = envelopeOf(answer.body);
   const found = rows.flatMap((row) => {
-    const text = segmentsOf(row.pointer).reduce(childOf, envelope['value']);
+    const text = pointerSegments(row.pointer).reduce(childOf, envelope['value']);
     if (text === undefined || text === null) return [];
     if (typeof text !== 'string') throw invalid('a sensitive pointer names no text');
     return [{ row, text }];
@@ -82,7 +75,7 @@ export function adoptSensitiveSidecarAnswer(
     return { dto: plan.ref, payload: { values: [text] }, scope: viewId };
   }, found.length);
   for (const [index, { row }] of found.entries()) {
-    const segments = segmentsOf(row.pointer);
+    const segments = pointerSegments(row.pointer);
     const parent = segments.slice(0, -1).reduce(childOf, envelope['value']);
     if (Array.isArray(parent)) parent.splice(Number(segments.at(-1)), 1);
     envelope['value'] = writeAt(envelope['value'], row.pointer, records[index]!.dto);

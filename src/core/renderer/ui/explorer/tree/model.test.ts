@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { finishSteps } from '#core/shared/lifecycle/steps.ts';
 import type { TreeEntry } from '../contract.ts';
 import { TreeDirectoryCache } from '../directory-cache.ts';
 import { hostTreeDirectorySource, type ListingPreferences } from '../directory-source.ts';
@@ -12,13 +13,6 @@ import { projectTreeRows, type TreeProjection } from './rows.ts';
 import { TreeState } from './state.ts';
 import { calculateTreeViewport } from './viewport.ts';
 
-function finish<Result>(steps: Generator<unknown, Result, void>): Result {
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
-}
-
 /** Names ending with "/" are folders. */
 const listing = (folder: string, ...names: readonly string[]): TreeEntry[] =>
   names.map((name) => ({
@@ -30,7 +24,7 @@ const listing = (folder: string, ...names: readonly string[]): TreeEntry[] =>
 
 describe('rows', () => {
   const project = (roots: readonly string[], open: readonly string[], listings: Record<string, TreeEntry[]>) =>
-    finish(
+    finishSteps(
       projectTreeRows(
         roots.map((path) => ({ path, name: baseName(path) })),
         new Set(open),
@@ -70,7 +64,7 @@ test('the cache forgets closed folders first, and what lay in folders that are g
   const expanded = new Set(['/a', '/a/open']);
   const cache = new TreeDirectoryCache(3, expanded, new Set());
   const store = (folder: string, ...names: readonly string[]) =>
-    finish(cache.updateSteps(folder, listing(folder, ...names)));
+    finishSteps(cache.updateSteps(folder, listing(folder, ...names)));
   store('/a', 'open/', 'shut/', 'x/');
   store('/a/open');
   store('/a/shut', 'deep/');
@@ -84,7 +78,7 @@ describe('changes on disk', () => {
   const stateWith = (...roots: readonly string[]) => {
     const state = new TreeState(100);
     state.setRoots(roots);
-    for (const folder of ['/a', '/a/known']) finish(state.directoryCache.updateSteps(folder, []));
+    for (const folder of ['/a', '/a/known']) finishSteps(state.directoryCache.updateSteps(folder, []));
     state.expanded.add('/a/open');
     return state;
   };

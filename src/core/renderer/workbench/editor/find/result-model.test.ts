@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { SearchAnswer, SearchHit } from '#contracts/shared/channels/search.ts';
+import { finishSteps } from '#core/shared/lifecycle/steps.ts';
 import { MAX_SCROLL_PIXELS } from './limits.ts';
 import { prepareFindResults } from './result-model.ts';
 import { scrollScale } from './scaled-scroll.ts';
@@ -13,11 +14,7 @@ const answer = (hits: SearchHit[], more: Partial<SearchAnswer> = {}): SearchAnsw
 });
 
 function prepare(answers: SearchAnswer[], collapsed: string[] = []) {
-  const steps = prepareFindResults(answers, new Set(collapsed));
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
+  return finishSteps(prepareFindResults(answers, new Set(collapsed)));
 }
 
 describe('grouped results', () => {

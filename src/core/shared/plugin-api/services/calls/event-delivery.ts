@@ -1,5 +1,6 @@
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
 import type { ChildSlots } from '#core/shared/plugin-api/services/holdings/child-ledger.ts';
 import { ServiceRefChildSet, type ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
@@ -130,15 +131,8 @@ export class PluginMainServiceEventDelivery {
 
   /** Drops what belongs to a provider that has ended, and to routes that have moved. */
   reconcile(retiredBinding?: string): void {
-    const isCurrent = ({ plan }: Pick<Entry, 'plan'>): boolean => {
-      if (plan.binding.id === retiredBinding) return false;
-      try {
-        plan.assertCurrent();
-        return true;
-      } catch {
-        return false;
-      }
-    };
+    const isCurrent = ({ plan }: Pick<Entry, 'plan'>): boolean =>
+      plan.binding.id !== retiredBinding && passes(() => plan.assertCurrent());
     for (const entry of this.#queue.values()) if (!isCurrent(entry)) this.#drop(entry);
     for (const [eventId, entry] of this.#inFlight) {
       if (isCurrent(entry)) continue;

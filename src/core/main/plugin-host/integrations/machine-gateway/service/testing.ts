@@ -1,13 +1,12 @@
 /** Applications on one machine, with the sample package's gateway and real agents' clients. */
 import { writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { build } from 'esbuild';
 import { onTestFinished } from 'vitest';
 import type { GatewayItem } from '#contracts/shared/channels/agents/gateway.ts';
+import { freePort } from '#test/driver/free-port.ts';
 import { temporaryFolder } from '../../../../filesystem/testing/temporary-folder.ts';
 import { spawnDirectly } from '../../../../platform/process/supervised-child.ts';
 import { AgentGatewayCredentialOwner } from '../credentials/credential-owner.ts';
@@ -27,14 +26,6 @@ async function bundledScript(): Promise<string> {
   const entry = 'test/plugins/agent/sidecars/gateway.ts';
   const bundled = await build({ entryPoints: [entry], write: false, bundle: true, format: 'esm', platform: 'node' });
   return bundled.outputFiles[0]!.text;
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => server.once('listening', resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
 }
 
 /** Several applications of one profile on one machine. */

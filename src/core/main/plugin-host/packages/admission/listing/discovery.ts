@@ -4,16 +4,11 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
-import { isNotFound } from '../../../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../../../filesystem/file-errors.ts';
 
 function idsAmong(entries: readonly Dirent[]): string[] {
   // Working folders begin with a point, which no id does.
   return entries.filter((entry) => entry.isDirectory() && isPluginId(entry.name)).map(({ name }) => name);
-}
-
-function noneIfMissing(error: unknown): string[] {
-  if (isNotFound(error)) return [];
-  throw error;
 }
 
 export function pluginDirectoryIds(directory: string): string[] {

@@ -1,12 +1,11 @@
 /** Writes secrets and resources into one call of a sidecar, at the places that its manifest declares. */
 import type { PluginSidecarSecretBindingWire } from '#contracts/plugin-api/secrets/binding-wires.ts';
-import { isJsonRecord } from '#contracts/plugin-api/secrets/json-pointer.ts';
+import { isJsonRecord, pointerSegments } from '#contracts/plugin-api/secrets/json-pointer.ts';
 import type {
   PluginSidecarCallOperation,
   PluginSidecarResourceSlot,
   PluginSidecarSecretSlot,
 } from '#contracts/plugin-api/sidecars/call-operations.ts';
-import { pointerSegments } from '#contracts/plugin-api/sidecars/frames.ts';
 import type { PluginSidecarSecretLanesWire } from '#contracts/plugin-api/sidecars/secret-lanes.ts';
 import { parseJsonKeepingNumbers } from '#contracts/shared/json/kept-numbers.ts';
 import { codedError } from '../../../services/contract.ts';

@@ -7,6 +7,7 @@ import {
   type PluginServiceRequirement,
 } from '#contracts/plugin-api/services/requirement.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 import {
   type PluginServicesManifest,
   requiredServiceContract,
@@ -132,12 +133,7 @@ function meets({ descriptor, dto }: MainServiceProvider, requirement: PluginServ
 }
 
 function isCurrent(session: MainServiceSession): boolean {
-  try {
-    assertMainServiceSession(session);
-    return true;
-  } catch {
-    return false;
-  }
+  return passes(() => assertMainServiceSession(session));
 }
 
 function comesBefore(provider: MainServiceProvider, held: MainServiceProvider): boolean {

@@ -7,7 +7,7 @@ import path from 'node:path';
 
 import { projectPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
-import { isNotFound } from '../../../../../filesystem/file-errors.ts';
+import { noneIfMissing } from '../../../../../filesystem/file-errors.ts';
 import { validatePluginArtifactGraph } from '../content/artifact-graph.ts';
 import { provenPackageDigest, rowSizes } from '../content/digest.ts';
 import { pluginPackageDigestFromDirectory } from '../content/directory-inventory.ts';
@@ -132,7 +132,6 @@ function installedVersions(pluginsRoot: string, id: string): string[] {
       (name) => name === id || (name.startsWith(`.${id}-`) && isRetiredPluginName(name)),
     );
   } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
+    return noneIfMissing(error);
   }
 }
