@@ -6,7 +6,7 @@ import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { freePort } from '../driver/free-port.ts';
 import { openShell, patience } from '../driver/shell-terminal.ts';
-import { startOnce } from '../driver/start-once.ts';
+import { endingWith, startOnce } from '../driver/start-once.ts';
 
 const TOKEN = 'ghp_0123456789abcdefghijABCDEFGHIJ';
 const VITE = `${process.execPath} ${resolve('node_modules/vite/bin/vite.js')}`;
@@ -122,7 +122,7 @@ const withApis = startOnce(async () => {
   const apis = Object.fromEntries(EXAMPLES.map(({ name, text }) => [name, text]));
   const folder = makeFolder({ ...apis, 'plain.json': '{ "swagger": "^1.0" }' });
   const application = await startApplication({ folder, settings: { languageServers: [] } });
-  return { application, folder, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder) };
 });
 
 test.each(EXAMPLES)('$name previews as an API, through edits and a broken syntax', async ({ name, text }) => {

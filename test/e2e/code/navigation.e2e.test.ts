@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { startApplication, type Application } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder, makeProject } from '../../driver/fixture.ts';
-import { startOnce } from '../../driver/start-once.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 
 const ODD_NAME = 'w é(1)+@';
 
@@ -55,7 +55,7 @@ const running = startOnce(async () => {
   const folder = join(parent, 'link');
   symlinkSync(join(parent, ODD_NAME), folder);
   const application = await startApplication({ folder });
-  return { application, folder, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, parent) };
 });
 
 test('references are counted, peeked, edited in the peek, listed, and followed to their callers', async () => {
