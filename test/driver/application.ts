@@ -85,6 +85,11 @@ export class Application implements AsyncDisposable {
     return this.#host;
   }
 
+  /** Whether it has neither ended nor been killed. */
+  get isRunning(): boolean {
+    return this.#host !== null && this.#host.exitCode === null && this.#host.signalCode === null;
+  }
+
   get userData(): string {
     return join(this.home, '.config/Vorn');
   }
