@@ -6,7 +6,6 @@ import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { freePort } from '../driver/free-port.ts';
 import { openShell, patience } from '../driver/shell-terminal.ts';
-import { endingWith, startOnce } from '../driver/start-once.ts';
 
 const TOKEN = 'ghp_0123456789abcdefghijABCDEFGHIJ';
 const VITE = `${process.execPath} ${resolve('node_modules/vite/bin/vite.js')}`;
@@ -113,36 +112,33 @@ test(
   },
 );
 
-const EXAMPLES = ['2.0/json/petstore.json', '3.1/yaml/petstore.yaml'].map((path) => ({
-  name: path.split('/').at(-1)!,
-  text: readFileSync(join('node_modules/@readme/oas-examples', path), 'utf8'),
-}));
+test.each(['2.0/json/petstore.json', '3.1/yaml/petstore.yaml'])(
+  '%s previews as an API, through edits and a broken syntax',
+  async (example) => {
+    const name = example.split('/').at(-1)!;
+    const text = readFileSync(join('node_modules/@readme/oas-examples', example), 'utf8');
+    const folder = makeFolder({ [name]: text, 'plain.json': '{ "swagger": "^1.0" }' });
+    await using application = await startApplication({
+      folder,
+      home: makeFolder({ '.config/Vorn/settings.json': '{ "languageServers": [] }' }),
+    });
+    const { page } = application;
+    const editing = new Editing(application);
+    const toggle = page.getByRole('button', { name: /preview/i });
+    await editing.open('plain.json');
+    expect(await toggle.count()).toBe(0);
+    await editing.open(name);
+    await toggle.click();
+    const preview = page.locator('.api-preview');
+    await preview.getByText('Find pet by ID').click(patience);
+    await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
+    await application.takePicture('api-preview');
 
-const withApis = startOnce(async () => {
-  const apis = Object.fromEntries(EXAMPLES.map(({ name, text }) => [name, text]));
-  const folder = makeFolder({ ...apis, 'plain.json': '{ "swagger": "^1.0" }' });
-  const application = await startApplication({ folder, settings: { languageServers: [] } });
-  return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder) };
-});
-
-test.each(EXAMPLES)('$name previews as an API, through edits and a broken syntax', async ({ name, text }) => {
-  const { application, folder } = await withApis();
-  const { page } = application;
-  const editing = new Editing(application);
-  const toggle = page.getByRole('button', { name: /preview/i });
-  await editing.open('plain.json');
-  expect(await toggle.count()).toBe(0);
-  await editing.open(name);
-  await toggle.click();
-  const preview = page.locator('.api-preview:visible');
-  await preview.getByText('Find pet by ID').click(patience);
-  await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
-  await application.takePicture('api-preview');
-
-  writeFileSync(join(folder, name), text.replace('Swagger Petstore', 'Renamed store'));
-  await preview.getByRole('heading', { name: 'Renamed store' }).waitFor(patience);
-  await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
-  writeFileSync(join(folder, name), `{ ] ${text}`);
-  await preview.getByText('can’t be read as an API description').waitFor(patience);
-  expect(await preview.getByRole('heading', { name: 'Renamed store' }).count()).toBe(1);
-});
+    writeFileSync(join(folder, name), text.replace('Swagger Petstore', 'Renamed store'));
+    await preview.getByRole('heading', { name: 'Renamed store' }).waitFor(patience);
+    await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
+    writeFileSync(join(folder, name), `{ ] ${text}`);
+    await preview.getByText('can’t be read as an API description').waitFor(patience);
+    expect(await preview.getByRole('heading', { name: 'Renamed store' }).count()).toBe(1);
+  },
+);
