@@ -43,7 +43,6 @@ const LONGEST = [
   'test/e2e/day.e2e.test.ts',
   'test/e2e/plugins/product-services.e2e.test.ts',
   'test/plugins/crew.e2e.test.ts',
-  'test/views/keyboard.e2e.test.ts',
 ];
 
 export class LongestFirst extends BaseSequencer {
