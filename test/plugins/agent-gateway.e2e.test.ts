@@ -11,6 +11,7 @@ import { freePort } from '../driver/free-port.ts';
 import { AgentPanel, connectAgent, textOf } from './agent/outside.ts';
 import { PATIENT } from './agent/panel.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
+import { program } from '../program.ts';
 
 const call = async (agent: Client, name: string, text: string) =>
   textOf(await agent.callTool({ name, arguments: { text } }));
@@ -65,7 +66,7 @@ test(
     const start = (folder: string): Promise<Application> =>
       startApplication({ folder, home, builtinPackages: [sample] });
     const project = makeRepository({ 'first.txt': '' });
-    const commit = execFileSync('git', ['rev-parse', 'HEAD'], { cwd: project, encoding: 'utf8' }).trim();
+    const commit = execFileSync(program('git'), ['rev-parse', 'HEAD'], { cwd: project, encoding: 'utf8' }).trim();
     await using first = await start(project);
     const owner = await new AgentPanel(first.page).open();
     await first.page.getByLabel('Base commit', { exact: true }).fill(commit);

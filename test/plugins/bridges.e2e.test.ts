@@ -10,6 +10,7 @@ import { makeFolder } from '../driver/fixture.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from './processes/package.ts';
 import { isRunning, PATIENT } from './processes/waiting.ts';
+import { program } from '../program.ts';
 
 const { nativeOperations } = PROCESSES_MANIFEST;
 const version = {
@@ -39,7 +40,7 @@ trailer <</Root 1 0 R>>
 
 test('a plugin colours the explorer from git, runs tools, launches terminals, gives its sidecar a typed secret and draws a PDF page', async () => {
   const folder = makeFolder({ 'kept.txt': '', 'changed.txt': '' });
-  const git = (line: string) => execFileSync('git', line.split(' '), { cwd: folder });
+  const git = (line: string) => execFileSync(program('git'), line.split(' '), { cwd: folder });
   git('init -q');
   git('add .');
   git('-c user.name=Tester -c user.email=tester@example.test commit -qm first');

@@ -10,6 +10,7 @@ import { startApplication } from '../../driver/application.ts';
 import { makeFolder, makeProject } from '../../driver/fixture.ts';
 import { bundleCompanion } from '../../plugins/companion/package.ts';
 import { openCompanion } from '../../plugins/companion/panel.ts';
+import { program } from '../../program.ts';
 
 async function start(home: string, environment: Readonly<Record<string, string>> = {}) {
   return await startApplication({
@@ -85,7 +86,17 @@ test('a write with one key arrives once, over a crash and after the person has s
 async function startSshAgent(passphrase: string) {
   const home = makeFolder();
   mkdirSync(join(home, '.ssh'));
-  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-C', 'boat', '-N', passphrase, '-f', join(home, '.ssh/boat')]);
+  execFileSync(program('sshKeygen'), [
+    '-q',
+    '-t',
+    'ed25519',
+    '-C',
+    'boat',
+    '-N',
+    passphrase,
+    '-f',
+    join(home, '.ssh/boat'),
+  ]);
   const socket = join(home, 'agent');
   const agent = spawn('ssh-agent', ['-D', '-a', socket], { stdio: ['ignore', 'pipe', 'inherit'] });
   onTestFinished(() => void agent.kill());
@@ -140,7 +151,7 @@ test("an agent's session runs in a terminal, and nothing of it outlives a killed
   const shown = () => application.page.locator('.xterm-rows').allTextContents();
   await expect.poll(shown, { timeout: 30_000 }).toContainEqual(expect.stringMatching(/view of http.*ses_1/));
 
-  const listed = execFileSync('pgrep', ['-f', identity.root], { encoding: 'utf8' });
+  const listed = execFileSync(program('pgrep'), ['-f', identity.root], { encoding: 'utf8' });
   const processes = listed.trim().split('\n').map(Number);
   expect(processes.length).toBeGreaterThan(0);
   await application.kill();
@@ -154,7 +165,7 @@ test('a window that is closed while the runtime starts leaves none of it', async
   writeFileSync(file, JSON.stringify(identity));
   await using application = await start(home, { VORN_E2E_MANAGED_RUNTIME_IDENTITY: file });
   const { press } = await openCompanion(application);
-  const runtimes = () => spawnSync('pgrep', ['-f', identity.executable], { encoding: 'utf8' }).stdout;
+  const runtimes = () => spawnSync(program('pgrep'), ['-f', identity.executable], { encoding: 'utf8' }).stdout;
   await press('Start without end');
   await expect.poll(runtimes, { timeout: 60_000 }).not.toBe('');
   await application.person.close((await application.person.windows())[0]!);

@@ -7,6 +7,7 @@ import { type Application, startApplication } from '../../driver/application.ts'
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder, makeProject } from '../../driver/fixture.ts';
 import { bundleConfigTool, TOOL_FILES } from '../../plugins/configuration/tool.ts';
+import { program } from '../../program.ts';
 
 const TEXTS: Record<keyof typeof TOOL_FILES, string> = {
   json: '\ufeff{\r\n  // Mine.\r\n  "theme": "dark",\r\n  "mcp": {\r\n    "mine": 1\r\n  }\r\n}\r\n',
@@ -21,7 +22,7 @@ async function start() {
   const folder = join(home, '.tool');
   mkdirSync(folder);
   for (const id of ids) writeFileSync(join(folder, TOOL_FILES[id]), TEXTS[id], { mode: 0o640 });
-  const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8' });
+  const git = (...args: string[]) => execFileSync(program('git'), ['-C', folder, ...args], { encoding: 'utf8' });
   git('init', '-q');
   git('add', '.');
   git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-qm', 'a');

@@ -9,6 +9,7 @@ import { makeFolder } from '../../driver/fixture.ts';
 import { bundleSamplePlugin } from '../../plugins/bundle.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from '../../plugins/processes/package.ts';
 import { isRunning } from '../../plugins/processes/waiting.ts';
+import { program } from '../../program.ts';
 
 const SECRET = 'correct-horse-battery';
 const patience = { timeout: 60_000 };
@@ -25,7 +26,7 @@ function toolboxManifest(): Partial<PluginManifest> {
 
 async function openToolbox() {
   const folder = makeFolder({ 'src/notes.txt': '' });
-  for (const line of ['init -q', 'add .']) execFileSync('git', line.split(' '), { cwd: folder });
+  for (const line of ['init -q', 'add .']) execFileSync(program('git'), line.split(' '), { cwd: folder });
   writeFileSync(join(folder, '.git/handshake'), JSON.stringify(HANDSHAKE));
   const sample = await bundleSamplePlugin('toolbox', makeFolder({}), toolboxManifest());
   cpSync(makeFolder(PROCESSES_FILES), sample.folder, { recursive: true });

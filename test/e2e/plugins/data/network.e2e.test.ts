@@ -188,7 +188,7 @@ test(
     const [server, other]: CourierServer[] = [await startCourierServer(), await startCourierServer()];
     const folder = makeFolder({ 'a.txt': 'text' });
     writeFileSync(join(folder, 'dot.png'), Buffer.from(DOT, 'base64'));
-    execFileSync('git', ['init', '-q'], { cwd: folder });
+    execFileSync(program('git'), ['init', '-q'], { cwd: folder });
     const capabilities = ['http', 'secrets', 'files', 'exec'] as const;
     const builtinPackages = [await bundleCourier(server!, other!, { capabilities: [...capabilities] })];
     await using application = await startApplication({ folder, builtinPackages });
