@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { startApplication } from '../../driver/application.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { bundleSamplePlugin } from '../../plugins/bundle.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from '../../plugins/processes/package.ts';
-import { isRunning } from '../../plugins/processes/waiting.ts';
 import { program } from '../../program.ts';
 
 const SECRET = 'correct-horse-battery';
@@ -86,9 +86,9 @@ test('a sidecar is stopped, helped by a child, killed into quarantine; a closed 
   await using toolbox = await openToolbox();
   const { application, press, launchRoots } = toolbox;
   const stopped = await press('Start');
-  expect([isRunning(stopped), launchRoots().length]).toEqual([true, 1]);
+  expect([isProcessAlive(stopped), launchRoots().length]).toEqual([true, 1]);
   await press('Stop');
-  await expect.poll(() => [isRunning(stopped), launchRoots()], patience).toEqual([false, []]);
+  await expect.poll(() => [isProcessAlive(stopped), launchRoots()], patience).toEqual([false, []]);
   expect(await press('Framed')).toEqual({
     code: 0,
     answer: expect.objectContaining({ ok: true, correlationId: 'c1', value: { pid: expect.any(Number) } }),
@@ -103,10 +103,10 @@ test('a sidecar is stopped, helped by a child, killed into quarantine; a closed 
   }
   expect(await press('Start')).toContain('quarantined');
 
-  expect(left.map(isRunning)).toEqual([true, true]);
+  expect(left.map(isProcessAlive)).toEqual([true, true]);
   await application.person.close((await application.person.windows())[0]!);
   expect(await application.ended()).toBe(0);
-  await expect.poll(() => [left.filter(isRunning), launchRoots()], patience).toEqual([[], []]);
+  await expect.poll(() => [left.filter(isProcessAlive), launchRoots()], patience).toEqual([[], []]);
 });
 
 const INSPECTION = {
