@@ -1,6 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -28,6 +29,8 @@ export interface ApplicationOptions {
   readonly folder?: string;
   /** The home folder, below which all data of the application lies; a new one when absent. */
   readonly home?: string;
+  /** What the person has changed in the settings before the first start. */
+  readonly settings?: object;
   readonly parameters?: readonly string[];
   readonly environment?: Readonly<Record<string, string | undefined>>;
   /** Folders of packages that the application ships, signed: they are on, and of the "product" tier. */
@@ -62,7 +65,11 @@ export class Application implements AsyncDisposable {
     this.#display = display;
     this.home = options.home ?? makeFolder();
     this.person = new Person(display.name);
-    const { builtinPackages, installedPackages } = options;
+    const { builtinPackages, installedPackages, settings } = options;
+    if (settings) {
+      mkdirSync(this.userData, { recursive: true });
+      writeFileSync(join(this.userData, 'settings.json'), JSON.stringify(settings));
+    }
     this.dist = builtinPackages ? buildWithPackages(root, makeFolder(), builtinPackages) : join(root, 'dist');
     if (installedPackages) placeInstalledPackages(this.userData, installedPackages);
   }
@@ -76,6 +83,11 @@ export class Application implements AsyncDisposable {
   get host(): ChildProcess {
     if (!this.#host) throw new Error('The application does not run');
     return this.#host;
+  }
+
+  /** Whether it has neither ended nor been killed. */
+  get isRunning(): boolean {
+    return this.#host !== null && this.#host.exitCode === null && this.#host.signalCode === null;
   }
 
   get userData(): string {
@@ -107,6 +119,8 @@ export class Application implements AsyncDisposable {
           HOME: this.home,
           XDG_CONFIG_HOME: join(this.home, '.config'),
           XDG_DATA_HOME: join(this.home, '.local/share'),
+          // Otherwise Go would compile its own library anew in each home.
+          GOCACHE: process.env['GOCACHE'] ?? join(homedir(), '.cache/go-build'),
           DISPLAY: this.#display.name,
           VORN_E2E: '1',
           ...environment,

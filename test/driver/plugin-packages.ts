@@ -6,7 +6,8 @@ import { writeBuiltinDeployment } from '#product/main/declarations/builtin-deplo
 /** A copy of the build in `place` that ships and has signed these packages. Answers its "dist". */
 export function buildWithPackages(root: string, place: string, packageFolders: readonly string[]): string {
   const dist = join(realpathSync(place), 'dist');
-  cpSync(join(root, 'dist'), dist, { recursive: true });
+  // Two thirds of it are for debuggers.
+  cpSync(join(root, 'dist'), dist, { recursive: true, filter: (path) => !path.endsWith('.map') });
   for (const name of ['node_modules', 'resources', 'scripts', 'package.json']) {
     symlinkSync(join(root, name), join(dist, '..', name));
   }

@@ -6,10 +6,13 @@ import { Editing } from './editing.ts';
 /** The runners of tests need a newer Node than the machine may have: with this the person's Node is ours. */
 export const OUR_NODE = { PATH: [dirname(process.execPath), process.env['PATH']].join(delimiter) };
 
+/** For tests that need none: each costs as much as the application's own start. */
+export const WITHOUT_SERVERS = { settings: { languageServers: [] } };
+
 export function startWithOurNode(
   folder: string,
   environment: Record<string, string> = {},
-  options: Pick<ApplicationOptions, 'builtinPackages'> = {},
+  options: Pick<ApplicationOptions, 'builtinPackages' | 'settings'> = {},
 ): Promise<Application> {
   return startApplication({ ...options, folder, environment: { ...OUR_NODE, ...environment } });
 }

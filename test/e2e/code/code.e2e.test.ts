@@ -4,25 +4,32 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeProject } from '../../driver/fixture.ts';
+import { makeFolder, makeProject } from '../../driver/fixture.ts';
 import { endProcesses, parentOf, processesWith } from '../../driver/processes.ts';
+import { startOnce } from '../../driver/start-once.ts';
 
 const ODD_NAME = 'w é(1)+@';
 
-/** A project whose folder has an awkward name and is opened through a link. */
-function makeLinkedProject(files: Readonly<Record<string, string>>): string {
-  const parent = makeProject(
-    Object.fromEntries(Object.entries(files).map(([name, text]) => [join(ODD_NAME, name), text])),
-  );
-  symlinkSync(join(parent, ODD_NAME), join(parent, 'link'));
-  return join(parent, 'link');
-}
-
-const TIDES = {
+const FILES = {
   'tsconfig.json': '{ "compilerOptions": { "strict": true, "module": "esnext", "moduleResolution": "bundler" } }\n',
   'tides.ts':
     '/** The height of the **water**. */\nexport function heightAt(hour: number, station: string): number {\n  return hour + station.length;\n}\n',
+  'main.ts': "export const level: number = 'high';\n",
+  'moon.ts': 'export function phaseAt(hour: number): number {\n  return hour % 4;\n}\n',
+  'night.ts': "import { phaseAt } from './moon';\nexport const phase: string = phaseAt(1);\n",
+  'a.css': 'a {\n  \n}\n',
 };
+
+/** One project, in which each test has its own files. Its folder has an awkward name and is opened through a link. */
+const running = startOnce(async () => {
+  const parent = makeFolder(
+    Object.fromEntries(Object.entries(FILES).map(([name, text]) => [join(ODD_NAME, name), text])),
+  );
+  const folder = join(parent, 'link');
+  symlinkSync(join(parent, ODD_NAME), folder);
+  const application = await startApplication({ folder });
+  return { application, folder, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+});
 
 /** The list takes no Enter in its first moments, so that a line break is not taken for a choice. */
 async function choose(page: Page, name: string): Promise<void> {
@@ -34,9 +41,8 @@ async function choose(page: Page, name: string): Promise<void> {
 }
 
 test('a TypeScript file: its problem shows everywhere, a name completes with its import, and is renamed', async () => {
-  const folder = makeLinkedProject({ ...TIDES, 'main.ts': "export const level: number = 'high';\n" });
+  const { application, folder } = await running();
   const read = (name: string): string => readFileSync(join(folder, name), 'utf8');
-  await using application = await startApplication({ folder });
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('main.ts');
@@ -93,44 +99,41 @@ test('a TypeScript file: its problem shows everywhere, a name completes with its
 });
 
 test('a file that is renamed in the tree takes its imports along, and one undo takes both back', async () => {
-  const main = "import { heightAt } from './tides';\nexport const level: string = heightAt(1, '');\n";
-  const folder = makeLinkedProject({ ...TIDES, 'main.ts': main });
-  await using application = await startApplication({ folder });
+  const { application, folder } = await running();
   const { page } = application;
   const editing = new Editing(application);
-  await editing.open('main.ts');
+  await editing.open('night.ts');
   await page.locator('.cm-lsp-diagnostic-error').waitFor();
 
   const rename = async (): Promise<void> => {
-    await page.getByRole('treeitem', { name: 'tides.ts' }).click({ button: 'right' });
+    await page.getByRole('treeitem', { name: 'moon.ts' }).click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Rename' }).click();
-    await page.locator('.tree-input').fill('water.ts');
+    await page.locator('.tree-input').fill('sky.ts');
     await page.keyboard.press('Enter');
     await page.getByRole('button', { name: /^Apply/ }).waitFor();
   };
-  const present = (): readonly boolean[] => ['tides.ts', 'water.ts'].map((name) => existsSync(join(folder, name)));
+  const present = (): readonly boolean[] => ['moon.ts', 'sky.ts'].map((name) => existsSync(join(folder, name)));
   await rename();
   await application.takePicture('code-move');
   await page.getByRole('button', { name: /^Apply/ }).click();
-  await page.getByRole('treeitem', { name: 'water.ts' }).waitFor();
-  await editing.tab('main.ts').click();
-  await editing.text.getByText("'./water'").waitFor();
+  await page.getByRole('treeitem', { name: 'sky.ts' }).waitFor();
+  await editing.tab('night.ts').click();
+  await editing.text.getByText("'./sky'").waitFor();
 
   await editing.run('Undo last refactoring');
-  await editing.text.getByText("'./tides'").waitFor();
+  await editing.text.getByText("'./moon'").waitFor();
   expect(present()).toEqual([true, false]);
 
   await rename();
   await page.getByRole('button', { name: 'Only move the file' }).click();
-  await page.getByRole('treeitem', { name: 'water.ts' }).waitFor();
+  await page.getByRole('treeitem', { name: 'sky.ts' }).waitFor();
   await editing.run('Undo last refactoring');
-  await page.getByRole('treeitem', { name: 'tides.ts' }).waitFor();
+  await page.getByRole('treeitem', { name: 'moon.ts' }).waitFor();
   expect(present()).toEqual([true, false]);
 });
 
 test('in CSS a warning comes and goes while typing, and a completion replaces all that was typed', async () => {
-  const folder = makeLinkedProject({ 'a.css': 'a {\n  \n}\n' });
-  await using application = await startApplication({ folder });
+  const { application } = await running();
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.css');
@@ -140,7 +143,8 @@ test('in CSS a warning comes and goes while typing, and a completion replaces al
   const warning = page.locator('.cm-lsp-diagnostic-warning');
   await warning.getByText('colr').waitFor();
   await page.keyboard.press('Shift+Home');
-  await page.keyboard.type('co');
+  // As one change: a busy server completes each of two with the text of the other.
+  await page.keyboard.insertText('co');
   await page.getByRole('option', { name: 'color' }).first().waitFor();
   await page.keyboard.type('lor');
   await choose(page, 'color');

@@ -1,14 +1,15 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { realpathSync } from 'node:fs';
+import { mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { delimiter, dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
-import { makeProject } from '../../driver/fixture.ts';
+import { makeFolder } from '../../driver/fixture.ts';
 import { processesWith } from '../../driver/processes.ts';
+import { startOnce } from '../../driver/start-once.ts';
 import { lacks, program } from '../../program.ts';
 
 const GO = `package main
@@ -31,10 +32,44 @@ int main(void) {
 `;
 const PAGE = 'setInterval(() => {\n  const answer = 42;\n  document.title = answer;\n}, 50);\n';
 
+/** One project for all languages. Each test has its own program, and begins without a launch file. */
+const running = startOnce(async () => {
+  const folder = realpathSync(
+    makeFolder({
+      'go.mod': 'module tool\n\ngo 1.19\n',
+      'main.go': GO,
+      'sum/main.c': C,
+      'sum/CMakeLists.txt': 'cmake_minimum_required(VERSION 3.20)\nproject(sum C)\nadd_executable(sum main.c)\n',
+      'sum/build/.cmake/api/v1/query/codemodel-v2': '',
+      'page.js': PAGE,
+      'main.py': 'import sys\nprint("prefix", sys.prefix)\ndone = True\n',
+      'busy.js': 'let turns = 0;\nconsole.log("turning");\nfor (;;) turns++;\n',
+    }),
+  );
+  const python = lacks('systemPython') ? undefined : program('systemPython');
+  const venv = join(folder, 'b/.venv');
+  if (python) execFileSync(python, ['-m', 'venv', '--without-pip', '--system-site-packages', venv]);
+  const PATH = [...(python ? [dirname(python)] : []), process.env['PATH']].join(delimiter);
+  const application = await startApplication({
+    folder,
+    settings: { languageServers: [] },
+    environment: { PATH },
+  });
+  return { application, folder, venv, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+});
+
+async function begin(configuration?: object) {
+  const { application, folder, venv } = await running();
+  rmSync(join(folder, '.vscode'), { recursive: true, force: true });
+  if (configuration) {
+    mkdirSync(join(folder, '.vscode'));
+    writeFileSync(join(folder, '.vscode/launch.json'), JSON.stringify({ configurations: [configuration] }));
+  }
+  return { application, folder, venv, ...debugging(application) };
+}
+
 test.skipIf(lacks('go', 'dlv'))('the Go template debugs with delve, and the output shows', async () => {
-  const folder = makeProject({ 'go.mod': 'module tool\n\ngo 1.19\n', 'main.go': GO });
-  await using application = await startApplication({ folder });
-  const { page, editing, output, breakAt, stoppedAt, variable } = debugging(application);
+  const { application, page, editing, output, breakAt, stoppedAt, variable } = await begin();
   await page.keyboard.press('Control+Shift+D');
   await page.getByRole('button', { name: 'Create a launch file' }).click();
   await page.getByRole('option', { name: /^Go/ }).click();
@@ -56,16 +91,10 @@ test.skipIf(lacks('go', 'dlv'))('the Go template debugs with delve, and the outp
 test.skipIf(process.arch !== 'x64' || lacks('cmake', 'make', 'gcc', 'libcHeaders'))(
   'F5 in a C file debugs the program that CMake has built from it',
   async () => {
-    const folder = makeProject({
-      'main.c': C,
-      'CMakeLists.txt': 'cmake_minimum_required(VERSION 3.20)\nproject(sum C)\nadd_executable(sum main.c)\n',
-      'build/.cmake/api/v1/query/codemodel-v2': '',
-    });
-    const cwd = realpathSync(folder);
+    const { application, folder, page, editing, output, breakAt, stoppedAt, variable } = await begin();
+    const cwd = join(folder, 'sum');
     execFileSync(program('cmake'), ['-B', 'build', '-DCMAKE_BUILD_TYPE=Debug'], { cwd });
     execFileSync(program('cmake'), ['--build', 'build'], { cwd });
-    await using application = await startApplication({ folder });
-    const { page, editing, output, breakAt, stoppedAt, variable } = debugging(application);
     await editing.open('main.c');
     await breakAt('int total');
     await page.keyboard.press('F5');
@@ -88,17 +117,14 @@ test('a page stops in the browser, in its file; Stop ends the browser', async ()
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
   const mark = `--debugged-page=${port}`;
-  const launch = {
+  const { application, page, editing, output, breakAt, stoppedAt, variable } = await begin({
     name: 'Page',
     type: 'chrome',
     request: 'launch',
     url: `http://127.0.0.1:${port}/`,
     webRoot: '${workspaceFolder}',
     runtimeArgs: ['--headless', '--no-sandbox', mark],
-  };
-  const folder = makeProject({ 'page.js': PAGE, '.vscode/launch.json': JSON.stringify({ configurations: [launch] }) });
-  await using application = await startApplication({ folder });
-  const { page, editing, output, breakAt, stoppedAt, variable } = debugging(application);
+  });
   await editing.open('page.js');
   await breakAt('document.title');
   await page.keyboard.press('F5');
@@ -112,12 +138,7 @@ test('a page stops in the browser, in its file; Stop ends the browser', async ()
 });
 
 test.skipIf(lacks('debugpy', 'systemPython'))('a Python file is debugged in the selected venv', async () => {
-  const folder = realpathSync(makeProject({ 'main.py': 'import sys\nprint("prefix", sys.prefix)\ndone = True\n' }));
-  const venv = join(folder, 'b/.venv');
-  execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '--system-site-packages', venv]);
-  const PATH = [dirname(program('systemPython')), process.env['PATH']].join(delimiter);
-  await using application = await startApplication({ folder, environment: { PATH } });
-  const { page, editing, output, breakAt, stoppedAt } = debugging(application);
+  const { application, venv, page, editing, output, breakAt, stoppedAt } = await begin();
   await editing.open('main.py');
   await page.locator('#statusbar').getByText('Toolchains ▾').click();
   await page.getByRole('option', { name: /Python/ }).click();
@@ -128,12 +149,12 @@ test.skipIf(lacks('debugpy', 'systemPython'))('a Python file is debugged in the 
   await stoppedAt('done = True');
   await output.getByText(venv).waitFor();
   await application.takePicture('debug-venv');
+  await page.keyboard.press('Shift+F5');
+  await output.getByText('has ended').waitFor();
 });
 
 test('F6 pauses a busy program, and F5 lets it run on', async () => {
-  const folder = makeProject({ 'busy.js': 'let turns = 0;\nconsole.log("turning");\nfor (;;) turns++;\n' });
-  await using application = await startApplication({ folder });
-  const { page, editing, output, stoppedAt, evaluate } = debugging(application);
+  const { application, page, editing, output, stoppedAt, evaluate } = await begin();
   await editing.open('busy.js');
   await page.keyboard.press('F5');
   await output.getByText('turning').waitFor();

@@ -74,7 +74,7 @@ test('a condition outlives the application; a launch file from the template stop
   const main =
     'for (let hour = 0; hour < 9; hour++) {\n  globalThis.last = hour;\n}\nthrow new RangeError("no water");\n';
   const folder = makeProject({ 'main.js': main });
-  await using application = await startApplication({ folder });
+  await using application = await startApplication({ folder, settings: { languageServers: [] } });
   {
     const { page, editing } = debugging(application);
     await editing.open('main.js');
@@ -141,7 +141,11 @@ test.skipIf(lacks('debugpy', 'systemPython'))(
       'job.py': 'depth = 7\nprint(depth)\n',
     });
     const PATH = [dirname(program('systemPython')), process.env['PATH']].join(delimiter);
-    await using application = await startApplication({ folder, environment: { PATH } });
+    await using application = await startApplication({
+      folder,
+      environment: { PATH },
+      settings: { languageServers: [] },
+    });
     const { page, editing, panel, breakAt, stoppedAt, variable } = debugging(application);
     await editing.open('job.py');
     await breakAt('print(depth)');

@@ -4,8 +4,9 @@ import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeProject } from '../../driver/fixture.ts';
+import { makeFolder } from '../../driver/fixture.ts';
 import { patience } from '../../driver/shell-terminal.ts';
+import { startOnce } from '../../driver/start-once.ts';
 
 const long = { timeout: 300_000 };
 
@@ -28,20 +29,33 @@ globalThis.second = new Keeper();
 writeHeapSnapshot('after.heapsnapshot');
 `;
 
+const running = startOnce(async () => {
+  const folder = makeFolder({
+    'src/m.js': 'one();\ntwo();\n// three\n',
+    'lcov.info': 'SF:src/m.js\nDA:1,4\nDA:2,0\nend_of_record\n',
+    'rubbish.xml': '<coverage',
+    'busy.js': BUSY,
+    'leaking.cjs': LEAKING,
+  });
+  // The profiles name their sources by the real path, the window by the link.
+  const link = join(makeFolder(), 'link');
+  symlinkSync(folder, link);
+  const application = await startApplication({ folder: link, settings: { languageServers: [] } });
+  return { application, folder, link, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+});
+
 test('an imported report marks the lines, until they are edited', long, async () => {
-  const folder = makeProject({ 'src/m.js': 'one();\ntwo();\n// three\n', 'rubbish.xml': '<coverage' });
-  writeFileSync(join(folder, 'lcov.info'), 'SF:src/m.js\nDA:1,4\nDA:2,0\nend_of_record\n');
-  await using application = await startApplication({ folder });
+  const { application, link } = await running();
   const { page } = application;
   const editing = new Editing(application);
   const marks = (kind: string) => () => page.locator(`.cm-coverage-status-${kind}`).count();
   await editing.open('m.js');
 
   await editing.run('Import coverage report');
-  await application.choose(join(folder, 'rubbish.xml'));
+  await application.choose(join(link, 'rubbish.xml'));
   await page.getByText('The coverage report is not valid.').first().waitFor();
   await editing.run('Import coverage report');
-  await application.choose(join(folder, 'lcov.info'));
+  await application.choose(join(link, 'lcov.info'));
   await page.getByText('Coverage imported: 1 of 2 lines').first().waitFor();
   expect([await marks('covered')(), await marks('uncovered')()]).toEqual([1, 1]);
   await application.takePicture('coverage');
@@ -51,7 +65,7 @@ test('an imported report marks the lines, until they are edited', long, async ()
 });
 
 test('profiles of Node open as graphs and tables, and lead to their source', long, async () => {
-  const folder = makeProject({ 'busy.js': BUSY, 'leaking.cjs': LEAKING });
+  const { application, folder } = await running();
   const node = (...values: string[]) => execFileSync(process.execPath, values, { cwd: folder });
   node('--cpu-prof', '--cpu-prof-name=run.cpuprofile', 'busy.js');
   node('--heap-prof', '--heap-prof-name=run.heapprofile', '--heap-prof-interval=1024', 'busy.js');
@@ -59,10 +73,6 @@ test('profiles of Node open as graphs and tables, and lead to their source', lon
   writeFileSync(join(folder, 'cut.cpuprofile'), readFileSync(join(folder, 'run.cpuprofile')).subarray(0, 500));
   writeFileSync(join(folder, 'huge.heapsnapshot'), '');
   truncateSync(join(folder, 'huge.heapsnapshot'), 200_000_000);
-  // The profiles name their sources by the real path, the window by the link.
-  const link = join(makeProject({}), 'link');
-  symlinkSync(folder, link);
-  await using application = await startApplication({ folder: link });
   const { page } = application;
   const open = (name: string) => page.getByRole('treeitem', { name }).click();
   const view = page.locator('.profile-view:visible');

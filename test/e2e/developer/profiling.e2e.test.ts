@@ -13,8 +13,9 @@ import { expect, test } from 'vitest';
 import { BUSY, buildWithCMake, perfMayRecord, writePySpy } from '#core/main/developer/insights/profiling/testing.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeProject, makeRepository } from '../../driver/fixture.ts';
+import { makeFolder, makeProject, makeRepository } from '../../driver/fixture.ts';
 import { processesWith } from '../../driver/processes.ts';
+import { startOnce } from '../../driver/start-once.ts';
 import { lacks, program } from '../../program.ts';
 
 const patience = { timeout: 60_000 };
@@ -27,7 +28,7 @@ for (;;);
 const start = (folder: string) =>
   startApplication({
     folder,
-    home: makeProject({ '.config/Vorn/settings.json': JSON.stringify({ languageServers: [] }) }),
+    settings: { languageServers: [] },
     // The person's Node is ours: the machine's own may be too old for a loader.
     environment: { PATH: `${dirname(process.execPath)}:${process.env['PATH']}` },
   });
@@ -63,12 +64,36 @@ function personAt(application: Application) {
   };
 }
 
-test('a script is profiled after confirming, its flame graph zooms, and its source shows hot lines', async () => {
-  const folder = makeProject({ 'busy.js': `// Works hard.\n${BUSY.js}`, 'typed.ts': BUSY.ts });
+/** One project with programs in all languages, opened through a link. */
+const running = startOnce(async () => {
+  const files = {
+    'busy.js': `// Works hard.\n${BUSY.js}`,
+    'typed.ts': BUSY.ts,
+    'brief.js': BUSY.js,
+    'busy.py': BUSY.python,
+  };
+  const folder = makeFolder({ ...files, ...BUSY.go, ...BUSY.c, 'module/work.test': 'mine' });
   cpSync(resolve('node_modules/tsx'), join(folder, 'node_modules/tsx'), { recursive: true });
   symlinkSync(resolve('node_modules/esbuild'), join(folder, 'node_modules/esbuild'));
-  await using application = await start(folder);
-  const { page, box, hotLines, ask, confirm, openSource } = personAt(application);
+  const link = join(makeFolder(), 'link');
+  symlinkSync(folder, link);
+  const application = await start(link);
+  return { application, folder, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+});
+
+/** Without the tabs and profiles of the test before. */
+async function begin() {
+  const { application, folder } = await running();
+  const person = personAt(application);
+  const tabs = person.page.locator('.editor-group').getByRole('tab');
+  if ((await tabs.count()) > 0) await person.editing.run('Close all tabs');
+  await expect.poll(() => tabs.count()).toBe(0);
+  rmSync(join(folder, '.vorn'), { recursive: true, force: true });
+  return { application, folder, ...person };
+}
+
+test('a script is profiled after confirming, its flame graph zooms, and its source shows hot lines', async () => {
+  const { application, folder, page, box, hotLines, ask, confirm, openSource } = await begin();
 
   await ask('busy.js');
   await page.getByPlaceholder('Choose a toolchain').waitFor();
@@ -128,23 +153,21 @@ test('a profile is held against the saved baseline of its configuration, in eith
 });
 
 test('a run that records nothing does not show the profile of the run before', async () => {
-  const folder = makeProject({ 'busy.js': BUSY.js });
-  await using application = await start(folder);
-  const { page, editing, box, selectToolchain, ask, confirm } = personAt(application);
+  const { folder, page, editing, box, selectToolchain, ask, confirm } = await begin();
   await selectToolchain(/Node/);
-  await ask('busy.js');
+  await ask('brief.js');
   await confirm('--cpu-prof');
   await box('crunch').waitFor(patience);
   await page.keyboard.press('Control+w');
   await editing.tab(/cpuprofile/).waitFor({ state: 'detached' });
 
   // It ends well, but before Node has written anything.
-  writeFileSync(join(folder, 'busy.js'), "process.execve('/bin/true', ['true']);\n");
+  writeFileSync(join(folder, 'brief.js'), "process.execve('/bin/true', ['true']);\n");
   await editing.text.getByText('execve').waitFor();
   const nothing = page.getByText('The program ended without writing a profile.').first();
   const failure = page.getByText('Profiling failed.').first();
   for (let hasEnded = false; !hasEnded;) {
-    await ask('busy.js');
+    await ask('brief.js');
     await confirm('--cpu-prof');
     await nothing.or(failure).waitFor(patience);
     hasEnded = await nothing.isVisible();
@@ -180,9 +203,8 @@ test('an endless program is stopped from the status bar, and by closing the wind
 });
 
 test.skipIf(lacks('systemPython'))('a missing py-spy is asked for once, and then records', async () => {
-  const pySpy = writePySpy(makeProject({}));
-  await using application = await start(makeProject({ 'busy.py': BUSY.python }));
-  const { hotLines, selectToolchain, ask, confirm, openSource } = personAt(application);
+  const pySpy = writePySpy(makeFolder());
+  const { application, box, hotLines, selectToolchain, ask, confirm, openSource } = await begin();
   await selectToolchain(/Python/);
   await ask('busy.py');
   await application.choose(pySpy);
@@ -191,14 +213,11 @@ test.skipIf(lacks('systemPython'))('a missing py-spy is asked for once, and then
   await hotLines.first().waitFor();
   await ask('busy.py');
   await confirm('py-spy record --format speedscope');
+  await box('crunch').waitFor(patience);
 });
 
 test.skipIf(lacks('go'))("a Go file is profiled through its package's benchmarks", async () => {
-  const folder = makeProject({ ...BUSY.go, 'module/work.test': 'mine' });
-  const link = join(makeProject({}), 'link');
-  symlinkSync(folder, link);
-  await using application = await start(link);
-  const { hotLines, selectToolchain, ask, confirm, openSource } = personAt(application);
+  const { folder, hotLines, selectToolchain, ask, confirm, openSource } = await begin();
   await selectToolchain(/^Go/);
   await ask('work.go');
   await confirm('-cpuprofile ../.vorn/profiles/');
@@ -212,10 +231,8 @@ test.skipIf(lacks('go'))("a Go file is profiled through its package's benchmarks
 test.skipIf(lacks('cmake', 'make', 'gcc', 'perf') || !perfMayRecord(program('perf')))(
   'a C file is profiled as the program that CMake has built from it',
   async () => {
-    const folder = realpathSync(makeProject(BUSY.c));
-    buildWithCMake(program('cmake'), folder);
-    await using application = await start(folder);
-    const { box, ask, confirm } = personAt(application);
+    const { application, folder, box, ask, confirm } = await begin();
+    buildWithCMake(program('cmake'), realpathSync(folder));
     await ask('main.c');
     await confirm('record -F 499 -g');
     await box('crunch').waitFor(patience);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { installPackages, makeVenv } from '#core/main/developer/test/testing.ts';
 import { makeProject } from '../../driver/fixture.ts';
-import { startWithOurNode, testing } from '../../driver/testing.ts';
+import { startWithOurNode, testing, WITHOUT_SERVERS } from '../../driver/testing.ts';
 import { program } from '../../program.ts';
 
 const SCRIPT = 'export function depth(hour) {\n  if (hour < 0) {\n    return -1;\n  }\n  return hour;\n}\n';
@@ -31,7 +31,7 @@ test('coverage marks the source of its own package, until that is edited', { tim
   makeVenv(program('systemPython'), folder);
   const link = join(makeProject({}), 'link');
   symlinkSync(folder, link);
-  await using application = await startWithOurNode(link);
+  await using application = await startWithOurNode(link, {}, WITHOUT_SERVERS);
   const { page, editing, summary, ...person } = testing(application);
   const marks = (kind: string) => page.locator(`.cm-coverage-status-${kind}:visible`);
   async function open(path: string): Promise<void> {

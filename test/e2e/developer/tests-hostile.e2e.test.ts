@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { installPackages, makeVenv } from '#core/main/developer/test/testing.ts';
 import { makeProject } from '../../driver/fixture.ts';
 import { processesWith } from '../../driver/processes.ts';
-import { startWithOurNode, testing } from '../../driver/testing.ts';
+import { startWithOurNode, testing, WITHOUT_SERVERS } from '../../driver/testing.ts';
 import { program } from '../../program.ts';
 
 const long = { timeout: 240_000 };
@@ -72,7 +72,7 @@ test('a report that cannot be trusted turns nothing green, and the next one is r
     secret: 'low-water',
   });
   makeVenv(program('systemPython'), folder);
-  await using application = await startWithOurNode(folder);
+  await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
   const { editing, results, summary, stateOf, ...person } = testing(application);
   await editing.open('test_a.py');
   await person.showView();
@@ -114,7 +114,7 @@ test('names and messages are text; a stop, a closed folder and a closed window l
 `,
   });
   installPackages(folder, 'jest');
-  await using application = await startWithOurNode(folder, { TMPDIR: temporary });
+  await using application = await startWithOurNode(folder, { TMPDIR: temporary }, WITHOUT_SERVERS);
   const { page, editing, results, summary, peek, ...person } = testing(application);
   const left = () => [
     ...processesWith(name),

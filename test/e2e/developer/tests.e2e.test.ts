@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { installPackages, makeVenv } from '#core/main/developer/test/testing.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { makeProject } from '../../driver/fixture.ts';
-import { startWithOurNode, testing } from '../../driver/testing.ts';
+import { startWithOurNode, testing, WITHOUT_SERVERS } from '../../driver/testing.ts';
 import { program } from '../../program.ts';
 
 const LONG = 240_000;
@@ -41,7 +41,7 @@ test(
   async () => {
     const folder = realpathSync(makeProject(VITEST));
     installPackages(folder, 'vitest', '@vitest/coverage-v8');
-    await using application = await startWithOurNode(folder);
+    await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
     const { page, editing, view, marks, summary, peek, ...person } = testing(application);
     const glyphs = () => marks.allTextContents();
     const replaceLine = async (old: string, text: string): Promise<void> => {
@@ -133,7 +133,7 @@ function makeMixedProject(): string {
 
 test('Jest, Go and pytest run together; nothing broken or stopped turns green', { timeout: LONG }, async () => {
   const folder = makeMixedProject();
-  await using application = await startWithOurNode(folder);
+  await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
   const { view, results, summary, peek, row, stateOf, ...person } = testing(application);
   const files = ['server/a_test.go', 'tests/test_a.py', 'web/cart.test.js'];
   const states = () => Promise.all(files.map(stateOf));
@@ -197,7 +197,7 @@ test(
     const brief = { testTimeout: 1000 };
     writeFileSync(join(folder, 'vitest.config.mjs'), `export default ${JSON.stringify({ test: brief })};\n`);
     writeFileSync(join(folder, 'web/jest.config.json'), JSON.stringify(brief));
-    await using application = await startWithOurNode(folder);
+    await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
     const { page, editing, summary, chooseToolchain } = testing(application);
     const { breakAt, stoppedAt } = debugging(application);
     const debugFirst = () => editing.text.getByText('Debug', { exact: true }).first().click();
@@ -246,7 +246,7 @@ test('sells', async ({ page }) => {
     }),
   );
   installPackages(folder, '@playwright/test');
-  await using application = await startWithOurNode(folder);
+  await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
   const { page, view, results, summary, row, ...person } = testing(application);
   await person.showView();
   await view.getByText('Playwright', { exact: true }).click();

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeProject } from '../../driver/fixture.ts';
+import { makeFolder } from '../../driver/fixture.ts';
+import { startOnce } from '../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../plugins/bundle.ts';
 
 const GLOSSARY = { name: 'sample.glossary', version: 1, contractDigest: '{{service ../lexicon/glossary.json}}' };
@@ -12,7 +13,7 @@ const shows = ({ page }: Application, text: string) =>
   page.getByText(text).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
 
 async function folderOf(name: string, changes: Partial<PluginManifest> = {}): Promise<string> {
-  return (await bundleSamplePlugin(name, makeProject(), changes)).folder;
+  return (await bundleSamplePlugin(name, makeFolder(), changes)).folder;
 }
 
 const cardOf = ({ page }: Application, name: string) => page.locator('.plugin-card').filter({ hasText: name });
@@ -25,47 +26,16 @@ async function install(application: Application, folder: string, name: string, a
   await cardOf(application, name).getByRole('switch').check();
 }
 
-test('installed plugins offer one service: a person picks, and picks again when an update asks for something else', async () => {
-  await using application = await startApplication({ folder: makeProject() });
-  const { page } = application;
-  const editing = new Editing(application);
-  const patron = (version: string, chosen: object) =>
-    folderOf('patron', {
-      version,
-      capabilities: ['service'],
-      services: {
-        requires: [
-          { id: 'chosen', selection: 'user', ...GLOSSARY, ...chosen },
-          { id: 'every', selection: 'all', ...GLOSSARY },
-        ],
-      },
-    } as Partial<PluginManifest>);
-  await page.locator('[data-pinned=plugins]').click();
-  await install(application, await folderOf('lexicon'), 'Lexicon');
-  await install(application, await folderOf('lexicon', thesaurus), 'Thesaurus');
-  await install(application, await patron('1.0.0', {}), 'Patron', true);
-
-  const pick = (name: string) => page.locator('.app-modal').getByText(name).click();
-  await editing.run('Patron: Ask the chosen one');
-  await pick('Thesaurus');
-  await shows(application, 'chosen 1.0.0: "the tide going out (sample.thesaurus)"');
-  await editing.run('Patron: Ask everyone');
-  await shows(application, '"the tide going out (sample.lexicon)"');
-  await shows(application, '"the tide going out (sample.thesaurus)"');
-
-  await install(application, await patron('2.0.0', { delegatedEffects: ['network-tunnel'] }), 'Patron', true);
-  // Until then the old one answers, and asks nobody.
-  await cardOf(application, 'Patron').filter({ hasText: '2.0.0' }).waitFor({ timeout: 60_000 });
-  await editing.run('Patron: Ask the chosen one');
-  await pick('Lexicon');
-  await shows(application, 'chosen 2.0.0: "the tide going out (sample.lexicon)"');
-  expect(await page.locator('.app-modal').count()).toBe(0);
-}, 240_000);
+/** Without any plugin at first. */
+const plain = startOnce(async () => {
+  const application = await startApplication({ folder: makeFolder() });
+  await application.page.locator('[data-pinned=plugins]').click();
+  return application;
+});
 
 test('an update of a provider restarts its consumer, and is refused when it drops the service', async () => {
-  await using application = await startApplication({ folder: makeProject() });
+  const application = await plain();
   const { page } = application;
-  await page.locator('[data-pinned=plugins]').click();
   await install(application, await folderOf('lexicon'), 'Lexicon');
   await install(application, await folderOf('reader'), 'Reader', true);
   await shows(application, 'reader activated: {"text"');
@@ -86,7 +56,46 @@ test('an update of a provider restarts its consumer, and is refused when it drop
   await cardOf(application, 'Lexicon').filter({ hasText: '1.1.0' }).waitFor();
 }, 240_000);
 
-test('a provider reads the root, the stream and the document that it is lent, and can neither write nor pass them on', async () => {
+test('installed plugins offer one service: a person picks, and picks again when an update asks for something else', async () => {
+  const application = await plain();
+  const { page } = application;
+  const editing = new Editing(application);
+  const patron = (version: string, chosen: object) =>
+    folderOf('patron', {
+      version,
+      capabilities: ['service'],
+      services: {
+        requires: [
+          { id: 'chosen', selection: 'user', ...GLOSSARY, ...chosen },
+          { id: 'every', selection: 'all', ...GLOSSARY },
+        ],
+      },
+    } as Partial<PluginManifest>);
+  // Another test may have installed it.
+  if ((await cardOf(application, 'Lexicon').count()) === 0)
+    await install(application, await folderOf('lexicon'), 'Lexicon');
+  await install(application, await folderOf('lexicon', thesaurus), 'Thesaurus');
+  await install(application, await patron('1.0.0', {}), 'Patron', true);
+
+  const pick = (name: string) => page.locator('.app-modal').getByText(name).click();
+  await editing.run('Patron: Ask the chosen one');
+  await pick('Thesaurus');
+  await shows(application, 'chosen 1.0.0: "the tide going out (sample.thesaurus)"');
+  await editing.run('Patron: Ask everyone');
+  await shows(application, '"the tide going out (sample.lexicon)"');
+  await shows(application, '"the tide going out (sample.thesaurus)"');
+
+  await install(application, await patron('2.0.0', { delegatedEffects: ['network-tunnel'] }), 'Patron', true);
+  // Until then the old one answers, and asks nobody.
+  await cardOf(application, 'Patron').filter({ hasText: '2.0.0' }).waitFor({ timeout: 60_000 });
+  await editing.run('Patron: Ask the chosen one');
+  await pick('Lexicon');
+  await shows(application, 'chosen 2.0.0: "the tide going out (sample.lexicon)"');
+  expect(await page.locator('.app-modal').count()).toBe(0);
+}, 240_000);
+
+/** The product's own plugins, in a project with a file. */
+const shipped = startOnce(async () => {
   const archive = { id: 'archive', name: 'sample.archive', version: 1 };
   const words = { id: 'words', name: 'sample.lexicon', version: 1 };
   const requires = [
@@ -94,12 +103,23 @@ test('a provider reads the root, the stream and the document that it is lent, an
     { ...words, contractDigest: '{{service ../lexicon/lexicon.json}}' },
   ];
   const builtinPackages = await Promise.all([
+    folderOf('board'),
+    folderOf('spectator'),
     folderOf('archive'),
     folderOf('lexicon'),
     folderOf('patron', { services: { requires } } as Partial<PluginManifest>),
   ]);
-  const folder = makeProject({ 'a.txt': 'first\nsecond\n' });
-  await using application = await startApplication({ folder, builtinPackages });
+  return startApplication({ folder: makeFolder({ 'a.txt': 'first\nsecond\n' }), builtinPackages });
+});
+
+test('a plugin of the product uses an object of another: calls it, watches it, and lets it go', async () => {
+  const application = await shipped();
+  await shows(application, 'spectator saw 3 moved');
+  await shows(application, 'board unwatched closed');
+}, 240_000);
+
+test('a provider reads the root, the stream and the document that it is lent, and can neither write nor pass them on', async () => {
+  const application = await shipped();
   const editing = new Editing(application);
   await editing.open('a.txt');
   await editing.type('unsaved ');
@@ -118,11 +138,4 @@ test('a provider reads the root, the stream and the document that it is lent, an
   await shows(application, 'clicked 1.0.0: "stamped by sample.lexicon"');
   await shows(application, 'again 1.0.0: failed: action_context_required');
   await shows(application, 'timed 1.0.0: failed: action_context_required');
-}, 240_000);
-
-test('a plugin of the product uses an object of another: calls it, watches it, and lets it go', async () => {
-  const builtinPackages = await Promise.all([folderOf('board'), folderOf('spectator')]);
-  await using application = await startApplication({ folder: makeProject(), builtinPackages });
-  await shows(application, 'spectator saw 3 moved');
-  await shows(application, 'board unwatched closed');
 }, 240_000);

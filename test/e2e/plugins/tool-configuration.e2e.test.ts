@@ -5,7 +5,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeProject } from '../../driver/fixture.ts';
+import { makeFolder } from '../../driver/fixture.ts';
+import { startOnce } from '../../driver/start-once.ts';
 import { bundleConfigTool, TOOL_FILES } from '../../plugins/configuration/tool.ts';
 import { program } from '../../program.ts';
 
@@ -17,7 +18,7 @@ const TEXTS: Record<keyof typeof TOOL_FILES, string> = {
 };
 const ids = Object.keys(TOOL_FILES) as (keyof typeof TOOL_FILES)[];
 
-async function start() {
+const running = startOnce(async () => {
   const home = makeFolder();
   const folder = join(home, '.tool');
   mkdirSync(folder);
@@ -27,13 +28,14 @@ async function start() {
   git('add', '.');
   git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-qm', 'a');
   const application = await startApplication({
-    folder: makeProject(),
+    folder: makeFolder(),
     home,
     builtinPackages: [await bundleConfigTool()],
     parameters: [`--vorn-home=${home}`],
   });
-  return { application, folder, git, ...person(application, folder) };
-}
+  const dispose = () => application[Symbol.asyncDispose]();
+  return { application, folder, git, ...person(application, folder), [Symbol.asyncDispose]: dispose };
+});
 
 function person(application: Application, folder: string) {
   const file = (id: keyof typeof TOOL_FILES) => join(folder, TOOL_FILES[id]);
@@ -41,20 +43,23 @@ function person(application: Application, folder: string) {
   const said = async () => (await application.page.getByText(/^\d+: /).allTextContents()).join();
   return {
     file,
-    /** Runs a command until its question stands. Right after the start the targets may not be known, or the plugin late. */
-    async ask(title: string): Promise<void> {
-      const dialog = application.page.getByRole('dialog');
+    /**
+     * Runs a command until its question, or what else it opens, is there. Right after the start the targets may not be
+     * known. Never again before it has answered: a second one would come while the person types.
+     */
+    async ask(title: string, opened = application.page.getByRole('dialog')): Promise<void> {
       for (let attempt = 0; attempt < 10; attempt += 1) {
         const before = await said();
         await run(title);
-        const isOver = async () => (await dialog.isVisible()) || (await said()) !== before;
+        const isOver = async () => (await opened.isVisible()) || (await said()) !== before;
         await expect
           .poll(isOver, { timeout: 60_000 })
           .toBe(true)
           .catch(() => {});
-        if (await dialog.isVisible()) return;
+        if ((await opened.isVisible()) || !(await said()).includes('failed'))
+          return opened.waitFor({ timeout: 60_000 });
       }
-      throw new Error(`No question came: ${await said()}`);
+      throw new Error(`Nothing opened: ${await said()}`);
     },
     texts: () => Object.fromEntries(ids.map((id) => [id, readFileSync(file(id), 'utf8')])),
     names: () => readdirSync(folder).filter((name) => name !== '.git'),
@@ -72,8 +77,7 @@ function person(application: Application, folder: string) {
 }
 
 test('entries come into four files after one question, and go again without a trace', async () => {
-  const { application, git, names, file, texts, tell, ask, press, says } = await start();
-  await using _ending = application;
+  const { application, git, names, file, texts, tell, ask, press, says } = await running();
   await ask('Tool: Add entries');
   await application.page.getByRole('dialog').getByText('Update external application configuration?').waitFor();
   await application.takePicture('config-question');
@@ -120,9 +124,8 @@ function afterFirstChange(folder: string, name: string, act: () => void): void {
 }
 
 test('a change that fails in the middle is taken back, and one that a crash cut off waits for the person', async () => {
-  const { application, folder, names, file, texts, run, ask, press, says } = await start();
-  await using _ending = application;
-  await ask('Tool: Add entries');
+  const { application, folder, names, file, texts, run, ask, press, says } = await running();
+  await ask('Tool: Fail to add');
   await application.page.getByRole('dialog').waitFor();
   afterFirstChange(folder, TOOL_FILES.json, () => writeFileSync(file('toml'), 'mine = true\n'));
   await press('Apply changes');
@@ -130,7 +133,7 @@ test('a change that fails in the middle is taken back, and one that a crash cut 
   expect(texts()).toEqual({ ...TEXTS, toml: 'mine = true\n' });
   expect(names().toSorted()).toEqual(Object.values(TOOL_FILES).toSorted());
 
-  await ask('Tool: Change entries');
+  await ask('Tool: Crash over a change');
   await application.page.getByRole('dialog').waitFor();
   afterFirstChange(folder, TOOL_FILES.json, () => application.host.kill('SIGKILL'));
   await press('Apply changes').catch(() => {});
@@ -160,8 +163,8 @@ test('a change that fails in the middle is taken back, and one that a crash cut 
 }, 300_000);
 
 test('the person edits a tool’s file themselves, and their text outlives a crash without lying in the clear', async () => {
-  const { application, file, run, ask, press, says } = await start();
-  await using _ending = application;
+  const { application, file, ask, press, says } = await running();
+  writeFileSync(file('json'), TEXTS.json);
   const editor = () => application.page.locator('.protected-config-pane .cm-content');
   const type = async (text: string) => {
     await editor().click();
@@ -169,8 +172,7 @@ test('the person edits a tool’s file themselves, and their text outlives a cra
     await application.page.keyboard.type(text);
   };
   const save = () => application.page.keyboard.press('Control+s');
-  const isOpen = async () => (await editor().isVisible()) || (await run('Tool: Open settings'), false);
-  await expect.poll(isOpen, { interval: 5000, timeout: 120_000 }).toBe(true);
+  await ask('Tool: Open settings', editor());
   await expect.poll(() => editor().textContent()).toContain('"theme": "dark"');
   await type('{broken');
   await save();

@@ -22,6 +22,8 @@ export const activate = plugin(({ command, call }) => {
     add: ['configTargets.applyMany', all.map(request('replace-owned', 'on')), { idempotencyKey: 'add' }],
     change: ['configTargets.applyMany', all.map(request('replace-owned', 'off')), { idempotencyKey: 'change' }],
     retry: ['configTargets.applyMany', all.map(request('replace-owned', 'off')), { idempotencyKey: 'retry' }],
+    fail: ['configTargets.applyMany', all.map(request('replace-owned', 'on')), { idempotencyKey: 'fail' }],
+    crash: ['configTargets.applyMany', all.map(request('replace-owned', 'off')), { idempotencyKey: 'crash' }],
     remove: ['configTargets.applyMany', all.map(request('remove-owned')), { idempotencyKey: 'remove' }],
     open: ['configTargets.open', 'json'],
     recover: ['configTargets.openRecovery'],

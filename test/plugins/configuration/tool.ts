@@ -19,6 +19,9 @@ const TITLES = {
   open: 'Tool: Open settings',
   recover: 'Tool: Recover',
   look: 'Tool: Look at entries',
+  // The same as the first two, each with a key of its own.
+  fail: 'Tool: Fail to add',
+  crash: 'Tool: Crash over a change',
 };
 
 /** A shipped package whose commands change four files of another tool, edit one and recover. */

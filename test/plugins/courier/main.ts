@@ -124,7 +124,9 @@ export const activate = plugin((client) => {
       async Product(call) {
         const { stdout } = await call('git.run', ['status', '--porcelain'], null);
         const image = { ref: await call('resource.snapshot', root, 'dot.png'), mime: 'image/png' };
-        const request = { url: `${server}/plain`, method: 'POST', body: '{"image":"vorn-resource-part:0"}' };
+        const body = '{"image":"vorn-resource-part:0"}';
+        // The picture is looked through first, for which the host may have to start a process.
+        const request = { url: `${server}/plain`, method: 'POST', body, timeoutMs: 60_000 };
         return { stdout, status: (await call('http.requestResources', request, [image])).status };
       },
     };

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { onTestFinished } from 'vitest';
+import type { PluginHttpOriginScope } from '#contracts/plugin-api/http/scopes.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { bundleSamplePlugin } from '../bundle.ts';
 import { makeProject } from '../../driver/fixture.ts';
@@ -27,8 +28,8 @@ export interface CourierServer {
   finish(): void;
 }
 
-/** What the sample talks to. A path that it doesn't know gets "{}". */
-export async function startCourierServer(): Promise<CourierServer> {
+/** What the sample talks to. A path that it doesn't know gets "{}". `atEnd` is told how to end it. */
+export async function startCourierServer(atEnd: (end: () => void) => void = onTestFinished): Promise<CourierServer> {
   const heard: Heard[] = [];
   const finished = Promise.withResolvers<void>();
   let listeners = 0;
@@ -80,7 +81,7 @@ export async function startCourierServer(): Promise<CourierServer> {
       .catch(() => response.destroy());
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  onTestFinished(() => server.close().closeAllConnections());
+  atEnd(() => server.close().closeAllConnections());
   return {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     heard,
@@ -92,8 +93,9 @@ export async function startCourierServer(): Promise<CourierServer> {
 /** The sample, declared for one of the servers and told of both. */
 export async function bundleCourier(
   { origin }: CourierServer,
-  other: CourierServer,
+  other: Pick<CourierServer, 'origin'>,
   changes: Partial<PluginManifest> = {},
+  moreScopes: readonly PluginHttpOriginScope[] = [],
 ): Promise<string> {
   const settings = Object.entries({ server: origin, other: other.origin }).map(([key, value]) => ({
     key,
@@ -122,7 +124,7 @@ export async function bundleCourier(
   } as const;
   const { folder } = await bundleSamplePlugin('courier', makeProject(), {
     privateHttp: [{ protocol: 'http:', hostname: '127.0.0.1', port: Number(new URL(origin).port) }],
-    permissionScopes: { http: { origins: [api, { id: 'added', allowUserOrigins: true }] } },
+    permissionScopes: { http: { origins: [api, { id: 'added', allowUserOrigins: true }, ...moreScopes] } },
     contributes: {
       views: [{ id: 'courier', surface: 'panel', title: 'Courier', icon: 'search' }],
       settings,

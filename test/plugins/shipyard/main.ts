@@ -110,11 +110,16 @@ async function drawOutput(view: View, { call }: Client): Promise<void> {
   const labels = { cut: 'Older lines were dropped', empty: 'No output yet' };
   const log = (query: string) =>
     component('text-log', { ref, query, timestamps: false, follow: true, lineCap: 100_000, classes, labels });
-  async function flood(): Promise<void> {
+  async function flood(megabytes: number): Promise<void> {
     // As much as one read of a full pipe gives.
     const piece = output.repeat(Math.floor((64 * 1024) / output.length));
-    for (let bytes = 0; bytes < 20 * 1024 * 1024; bytes += piece.length) await call('textStream.append', ref, piece);
+    for (let bytes = 0; bytes < megabytes * 1024 * 1024; bytes += piece.length)
+      await call('textStream.append', ref, piece);
     await call('textStream.append', ref, 'Launched\n');
+  }
+  function floodButton(label: string, megabytes: number) {
+    const click = () => void flood(megabytes).catch((error: Error) => view.fill('status', error.message));
+    return h('button', { class: 'v-btn', on: { click } }, label);
   }
   const resource = async (path: string, kind: string) => ({
     ops: [{ op: 'resource-text', ref: await call('resource.snapshot', root, path), kind }],
@@ -130,14 +135,9 @@ async function drawOutput(view: View, { call }: Client): Promise<void> {
         'aria-label': 'Find',
         on: { input: ({ value }) => view.change('log', log(value)) },
       }),
-      h(
-        'button',
-        {
-          class: 'v-btn',
-          on: { click: () => void flood().catch((error: Error) => view.fill('status', error.message)) },
-        },
-        'Flood',
-      ),
+      floodButton('Flood', 20),
+      // A little more than the log keeps.
+      floodButton('Spill', 8),
     ),
     h('div', { style: 'padding: 0 8px' }, status()),
     splitPane(

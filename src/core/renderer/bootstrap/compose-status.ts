@@ -36,12 +36,14 @@ export interface Status {
   readonly bar: StatusBar;
   /** Answers how to take the message back, once it no longer holds. */
   notify(message: string, isError?: boolean, action?: NoticeAction): () => void;
-  /** Something that the status bar shows has changed. Cheap: it draws once a frame. */
+  /** Something that the status bar shows has changed. Cheap: the bar is drawn at once, then at most ten times a second. */
   update(): void;
   dispose(): void;
 }
 
 const INDENT_SIZES = [2, 4, 8];
+/** Somebody who types moves the cursor with every key. */
+const DRAW_PAUSE_MS = 100;
 
 /** The status bar: what it says of the active document, and what a click on it changes. */
 export function composeStatus(ports: StatusPorts): Status {
@@ -50,7 +52,9 @@ export function composeStatus(ports: StatusPorts): Status {
     clock: systemClock,
     duration: () => ports.settings().notificationDurationMs,
   });
+  let timer: ReturnType<typeof setTimeout> | undefined;
   let frame = 0;
+  let drawnAt = -Infinity;
 
   const chooseIndent = async (tabId: string): Promise<void> => {
     const options = INDENT_SIZES.flatMap((size) => [
@@ -106,7 +110,6 @@ export function composeStatus(ports: StatusPorts): Status {
   };
 
   const draw = (): void => {
-    frame = 0;
     bar.set('left', problemCountItems(ports.problemCounts(), ports.showProblems));
     const tabs = ports.tabs();
     const status = tabs?.editorTabs.statusOf(tabs.groups.activeTab);
@@ -138,11 +141,17 @@ export function composeStatus(ports: StatusPorts): Status {
       notices,
     ]);
   };
-  const update = (): void => {
-    frame ||= requestAnimationFrame(() => {
+  const drawSoon = (): void => {
+    timer = undefined;
+    frame = requestAnimationFrame((now) => {
+      frame = 0;
+      drawnAt = now;
       draw();
       ports.onRefresh?.();
     });
+  };
+  const update = (): void => {
+    if (timer === undefined && frame === 0) timer = setTimeout(drawSoon, drawnAt + DRAW_PAUSE_MS - performance.now());
   };
 
   return {
@@ -150,6 +159,7 @@ export function composeStatus(ports: StatusPorts): Status {
     notify: (...notice) => passing.notify(...notice),
     update,
     dispose() {
+      clearTimeout(timer);
       cancelAnimationFrame(frame);
       passing.dispose();
     },

@@ -17,8 +17,12 @@ export interface SeenRequest {
 
 type Reply = (request: SeenRequest) => { readonly status?: number; readonly body?: unknown; readonly headers?: object };
 
-/** Announces itself in the home directory, as the service does. */
-export async function startFakeQuorvane(homeDir: string, reply: Reply = () => ({ body: { ok: true } })) {
+/** Announces itself in the home directory, as the service does. `atEnd` is told how to end it. */
+export async function startFakeQuorvane(
+  homeDir: string,
+  reply: Reply = () => ({ body: { ok: true } }),
+  atEnd: (end: () => void) => void = onTestFinished,
+) {
   const requests: SeenRequest[] = [];
   const state = { reply, waiting: 0 };
   const server = createServer((request, response) => {
@@ -44,7 +48,7 @@ export async function startFakeQuorvane(homeDir: string, reply: Reply = () => ({
     })();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => {
+  atEnd(() => {
     server.closeAllConnections();
     server.close();
   });

@@ -1,13 +1,15 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { pressLast } from '#shell/testing/press-last.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
-import { bundleCourier, type CourierServer, LARGE_BYTES, startCourierServer } from '../../../plugins/courier/server.ts';
+import { freePort } from '../../../driver/free-port.ts';
+import { openPanel } from '../../../driver/plugins.ts';
+import { startOnce } from '../../../driver/start-once.ts';
+import { bundleCourier, LARGE_BYTES, startCourierServer } from '../../../plugins/courier/server.ts';
 import { program } from '../../../program.ts';
 
 const SLOWLY = { timeout: 60_000 };
@@ -27,8 +29,8 @@ class Courier {
   }
 
   async show(): Promise<void> {
-    await this.#application.page.locator('[data-panel-key="courier:courier"]').click();
-    await this.panel.locator('p[role=status]').waitFor(SLOWLY);
+    const icon = this.#application.page.locator('[data-panel-key="courier:courier"]');
+    await openPanel(icon, this.panel.locator('p[role=status]'));
   }
 
   /** Presses a button, and answers what the plugin tells of it. */
@@ -47,8 +49,8 @@ class Courier {
     await page.locator('[data-pinned=plugins]').click();
     const card = page.locator('.plugin-card[data-plugin=courier]');
     await card.getByRole('switch').check();
-    await card.getByText('Permissions', { exact: true }).click();
     const row = card.locator('[data-capability=http]');
+    if (!(await row.isVisible())) await card.getByText('Permissions', { exact: true }).click();
     await row.getByRole('button', { name: 'Allow' }).click();
     await this.#application.answer('Allow');
     await row.getByText('Allowed').waitFor();
@@ -76,12 +78,21 @@ function unfinished(folder: string): string[] {
   return readdirSync(folder).filter((name) => name.endsWith('.part'));
 }
 
+/** The sample as somebody has installed it. */
+const running = startOnce(async () => {
+  await using ends = new AsyncDisposableStack();
+  const atEnd = (end: () => void): void => ends.defer(end);
+  const [server, other] = [await startCourierServer(atEnd), await startCourierServer(atEnd)];
+  const installedPackages = [await bundleCourier(server, other)];
+  const application = ends.use(await startApplication({ folder: makeFolder(), installedPackages }));
+  const started = ends.move();
+  return { application, server, other, [Symbol.asyncDispose]: () => started.disposeAsync() };
+});
+
 test(
   'an installed plugin reaches the server that it declares, and no other address on this machine',
   async () => {
-    const [server, other] = [await startCourierServer(), await startCourierServer()];
-    const installedPackages = [await bundleCourier(server, other)];
-    await using application = await startApplication({ folder: makeProject(), installedPackages });
+    const { application, server, other } = await running();
     const courier = new Courier(application);
     await courier.allow();
     await courier.show();
@@ -112,53 +123,51 @@ test(
 test(
   'a plugin asks for an origin, logs in with a secret it never sees, and saves a large file',
   async () => {
-    const [server, other] = [await startCourierServer(), await startCourierServer()];
-    const [home, folder, place] = [makeProject(), makeProject(), makeProject()];
-    const installedPackages = [await bundleCourier(server, other)];
+    const { application, server } = await running();
+    const place = makeProject();
     const file = join(place, 'saved.bin');
     writeFileSync(file, 'old');
-    {
-      await using application = await startApplication({ home, folder, installedPackages });
-      const courier = new Courier(application);
-      await courier.allow();
-      await courier.show();
-      expect(await courier.press('Use')).toContain('http_origin_not_granted');
-      const dismissed = async (): Promise<void> => {
-        const dialog = await application.dialog();
-        await dialog.getByRole('button', { name: 'Cancel' }).waitFor();
-        await dialog.keyboard.press('Escape').catch(() => {});
-      };
-      expect(await courier.press('Ask', dismissed)).toEqual({ outcome: 'declined', origin: server.origin });
-      expect(await courier.press('Use')).toContain('http_origin_not_granted');
-      const agree = async () => application.answer('Allow');
-      expect(await courier.press('Ask', agree)).toEqual({ outcome: 'granted', origin: server.origin });
-      expect(await courier.press('Use')).toBe(200);
+    const courier = new Courier(application);
+    await courier.allow();
+    await courier.show();
+    expect(await courier.press('Use')).toContain('http_origin_not_granted');
+    const dismissed = async (): Promise<void> => {
+      const dialog = await application.dialog();
+      await dialog.getByRole('button', { name: 'Cancel' }).waitFor();
+      await dialog.keyboard.press('Escape').catch(() => {});
+    };
+    expect(await courier.press('Ask', dismissed)).toEqual({ outcome: 'declined', origin: server.origin });
+    expect(await courier.press('Use')).toContain('http_origin_not_granted');
+    const agree = async () => application.answer('Allow');
+    expect(await courier.press('Ask', agree)).toEqual({ outcome: 'granted', origin: server.origin });
+    expect(await courier.press('Use')).toBe(200);
 
-      await courier.panel.getByLabel('Token').pressSequentially(SECRET);
-      expect(await courier.press('Try typed')).toEqual({
-        status: 200,
-        ok: true,
-        capture: { ok: true, captured: { '/name': 'Ada' } },
-      });
-      expect(server.heard.at(-1)).toMatchObject({ authorization: `Bearer ${SECRET}` });
-      await courier.press('Keep');
-      expect(await courier.press('Log in')).toEqual({ body: '{"user":"ada"}', cookies: [], status: 200 });
-      expect(server.heard.at(-2)!.body).toBe(`{"user":"ada","password":"${SECRET}"}`);
-      expect(server.heard.at(-1)!.authorization).toBe('Bearer session-token-1');
-      expect(await courier.press('Echo')).toContain('secret_echo_detected');
-      expect(await courier.press('Download')).toBe('heard ');
+    await courier.panel.getByLabel('Token').pressSequentially(SECRET);
+    expect(await courier.press('Try typed')).toEqual({
+      status: 200,
+      ok: true,
+      capture: { ok: true, captured: { '/name': 'Ada' } },
+    });
+    expect(server.heard.at(-1)).toMatchObject({ authorization: `Bearer ${SECRET}` });
+    await courier.press('Keep');
+    expect(await courier.press('Log in')).toEqual({ body: '{"user":"ada"}', cookies: [], status: 200 });
+    expect(server.heard.at(-2)!.body).toBe(`{"user":"ada","password":"${SECRET}"}`);
+    expect(server.heard.at(-1)!.authorization).toBe('Bearer session-token-1');
+    expect(await courier.press('Echo')).toContain('secret_echo_detected');
+    expect(await courier.press('Download')).toBe('heard ');
 
-      const choose = async () => replace(application, file);
-      expect(await courier.press('Begin saving', choose)).toBe('running');
-      expect(unfinished(place)).toHaveLength(1);
-      expect(await courier.press('Stop saving')).toMatchObject({ state: 'cancelled' });
-      expect([unfinished(place), readFileSync(file, 'utf8')]).toEqual([[], 'old']);
-      expect(await courier.press('Begin saving', choose)).toBe('running');
-    }
+    const choose = async () => replace(application, file);
+    expect(await courier.press('Begin saving', choose)).toBe('running');
+    expect(unfinished(place)).toHaveLength(1);
+    expect(await courier.press('Stop saving')).toMatchObject({ state: 'cancelled' });
+    expect([unfinished(place), readFileSync(file, 'utf8')]).toEqual([[], 'old']);
+    expect(await courier.press('Begin saving', choose)).toBe('running');
+    await application.kill();
+    const told = [application.output];
+
     // The host was killed over an unfinished file.
     expect(unfinished(place)).toHaveLength(1);
-    await using application = await startApplication({ home, folder });
-    const courier = new Courier(application);
+    await application.start();
     await courier.show();
     await expect.poll(() => unfinished(place), SLOWLY).toEqual([]);
     expect(readFileSync(file, 'utf8')).toBe('old');
@@ -176,26 +185,49 @@ test(
       .map((name) => join(application.userData, name))
       .filter((path) => !path.includes('/browser/') && existsSync(path) && statSync(path).isFile())
       .map((path) => readFileSync(path, 'latin1'));
-    const told = [application.output, ...stored];
+    told.push(application.output, ...stored);
     expect([SECRET, 'session-token-1'].filter((secret) => told.some((text) => text.includes(secret)))).toEqual([]);
   },
   LONG,
 );
 
+/** The sample as a part of the product, in a repository with a picture, and the port where notebooks will be run. */
+const shipped = startOnce(async () => {
+  await using ends = new AsyncDisposableStack();
+  const server = await startCourierServer((end) => ends.defer(end));
+  const port = await freePort();
+  const jupyter = `http://127.0.0.1:${port}`;
+  const folder = makeFolder({ 'main.py': '', '.gitignore': '.venv\n' });
+  writeFileSync(join(folder, 'dot.png'), Buffer.from(DOT, 'base64'));
+  execFileSync(program('git'), ['init', '-q'], { cwd: folder });
+  const venv = ['-m', 'venv', '--without-pip', '--system-site-packages', join(folder, '.venv')];
+  execFileSync(program('systemPython'), venv);
+  const target = (address: string) =>
+    ({ protocol: 'http:', hostname: '127.0.0.1', port: Number(new URL(address).port) }) as const;
+  const placement = { type: 'header', name: 'authorization', scheme: 'raw' } as const;
+  const scope = {
+    id: 'jupyter',
+    fixed: [jupyter],
+    requestSecretSlots: [{ id: 'token', kind: 'utf8-text', placement }],
+  } as const;
+  const changes = {
+    capabilities: ['http', 'secrets', 'files', 'exec'],
+    privateHttp: [server.origin, jupyter].map(target),
+  } as const;
+  const sample = await bundleCourier(server, { origin: jupyter }, changes, [scope]);
+  const application = ends.use(await startApplication({ folder, builtinPackages: [sample] }));
+  const started = ends.move();
+  return { application, server, port, jupyter, [Symbol.asyncDispose]: () => started.disposeAsync() };
+});
+
 test(
   'the product’s plugin runs git and posts a picture of the project',
   async () => {
-    const [server, other]: CourierServer[] = [await startCourierServer(), await startCourierServer()];
-    const folder = makeFolder({ 'a.txt': 'text' });
-    writeFileSync(join(folder, 'dot.png'), Buffer.from(DOT, 'base64'));
-    execFileSync(program('git'), ['init', '-q'], { cwd: folder });
-    const capabilities = ['http', 'secrets', 'files', 'exec'] as const;
-    const builtinPackages = [await bundleCourier(server!, other!, { capabilities: [...capabilities] })];
-    await using application = await startApplication({ folder, builtinPackages });
+    const { application, server } = await shipped();
     const courier = new Courier(application);
     await courier.show();
-    expect(await courier.press('Product')).toEqual({ stdout: '?? a.txt\n?? dot.png\n', status: 200 });
-    expect(server!.heard[0]!.body).toBe(`{"image":"data:image/png;base64,${DOT}"}`);
+    expect(await courier.press('Product')).toEqual({ stdout: '?? .gitignore\n?? dot.png\n?? main.py\n', status: 200 });
+    expect(server.heard[0]!.body).toBe(`{"image":"data:image/png;base64,${DOT}"}`);
   },
   LONG,
 );
@@ -204,12 +236,8 @@ test(
   'a notebook runs on a server with the token that the person has stored',
   async () => {
     program('ipykernel');
-    const [server, probe] = [await startCourierServer(), createServer()];
-    await once(probe.listen(0, '127.0.0.1'), 'listening');
-    const { port } = probe.address() as AddressInfo;
-    await once(probe.close(), 'close');
-    const jupyter = `http://127.0.0.1:${port}`;
-    const [home, folder] = [makeProject(), makeProject({ 'main.py': '' })];
+    const { application, port, jupyter } = await shipped();
+    const home = makeProject();
     const options = ['--allow-root', '--no-browser', '--ip=127.0.0.1', `--port=${port}`, `--ServerApp.token=${SECRET}`];
     const notebooks = spawn(program('jupyterServer'), options, {
       env: { HOME: home, PATH: '/usr/bin:/bin' },
@@ -225,31 +253,6 @@ test(
       );
     await expect.poll(kernels, SLOWLY).toEqual([]);
 
-    execFileSync(program('systemPython'), [
-      '-m',
-      'venv',
-      '--without-pip',
-      '--system-site-packages',
-      join(folder, '.venv'),
-    ]);
-    const target = (address: string) =>
-      ({ protocol: 'http:', hostname: '127.0.0.1', port: Number(new URL(address).port) }) as const;
-    const placement = { type: 'header', name: 'authorization', scheme: 'raw' } as const;
-    const scope = {
-      id: 'jupyter',
-      fixed: [jupyter],
-      requestSecretSlots: [{ id: 'token', kind: 'utf8-text', placement }],
-    } as const;
-    const sample = await bundleCourier(
-      server,
-      { ...server, origin: jupyter },
-      {
-        capabilities: ['http', 'secrets', 'files', 'exec'],
-        privateHttp: [server.origin, jupyter].map(target),
-        permissionScopes: { http: { origins: [scope] } },
-      },
-    );
-    await using application = await startApplication({ folder, builtinPackages: [sample] });
     const { page } = application;
     await page.locator('#statusbar').getByText('Toolchains ▾').click(SLOWLY);
     await page.getByRole('option', { name: /Python/ }).click();

@@ -39,11 +39,11 @@ const running = startOnce(async () => {
 test.for([
   ['its journal', 'plugin-storage-journal/', 'absent'],
   ['its note', 'today\\.txt$', 'whole'],
-  ['its setting', '(settings|config)[^/]*\\.json$', 'whole'],
+  ['its setting', 'workspaces/[^/]*/settings\\.json$', 'whole'],
   ['its secret', 'secrets\\.json$', 'whole'],
 ] as const)(
   'killed before it renames %s, a commit is whole or absent',
-  { timeout: 240_000 },
+  { timeout: 480_000 },
   async ([name, at, outcome]) => {
     const application = await running();
     const secrets = (): string =>

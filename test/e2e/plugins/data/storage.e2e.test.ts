@@ -19,7 +19,7 @@ async function vaultOf(application: Application) {
   };
 }
 
-test('a plugin saves a note, a setting and a typed secret together, finds them after a crash, and not in another project', async () => {
+test('a plugin saves a note, a setting and a typed secret together and finds them after a crash; another project has none, and imports a token once the person agrees', async () => {
   const [folder, home] = [makeProject(), makeProject()];
   const builtinPackages = [(await bundleSamplePlugin('vault', makeProject())).folder];
   await using application = await startApplication({ folder, home, builtinPackages });
@@ -34,52 +34,42 @@ test('a plugin saves a note, a setting and a typed secret together, finds them a
   await vault.says('Save done: High water, 1 saves, a token');
   expect(await vault.panel.getByLabel('Token').inputValue()).toBe('');
 
-  await application.kill();
-  await application.start();
-  vault = await vaultOf(application);
-  await vault.says('Found: High water, 1 saves, a token');
-
   // A commit that fails after its commit point is owed: the next start publishes the rest of it.
-  const journals = join(application.userData, 'plugin-storage-journal');
-  const ops = [{ path: 'notes/today.txt', text: 'Low water' }];
-  const settings = [{ key: 'saves', scope: 'project', value: 2 }];
   await application.kill();
+  const journals = join(application.userData, 'plugin-storage-journal');
+  const ops = [{ path: 'notes/tomorrow.txt', text: 'Low water' }];
+  const settings = [{ key: 'saves', scope: 'project', value: 2 }];
   mkdirSync(journals, { recursive: true });
   const journal = join(journals, `sample.vault@${stateKey(folder)}.json`);
   writeFileSync(journal, JSON.stringify({ schemaVersion: 1, pluginId: 'sample.vault', folder, ops, settings }));
   await application.start();
   vault = await vaultOf(application);
-  await vault.says('Found: Low water, 2 saves, a token');
+  await vault.says('Found: High water, 2 saves, a token');
+  const [tomorrow] = globSync(join(application.userData, 'plugin-data/**/notes/tomorrow.txt'));
+  expect(readFileSync(tomorrow!, 'utf8')).toBe('Low water');
 
   await application.kill();
   const files = globSync(join(application.userData, '**')).filter((file) =>
     statSync(file, { throwIfNoEntry: false })?.isFile(),
   );
   expect(files.filter((file) => readFileSync(file).includes(TOKEN))).toEqual([]);
-  await using other = await startApplication({ folder: makeProject(), home, builtinPackages });
-  await (await vaultOf(other)).says('Found: no note, 0 saves, no token');
-});
 
-test('a token is imported from a file only after the person has agreed', async () => {
-  const folder = makeProject();
-  writeFileSync(join(folder, 'token.txt'), `${TOKEN}\n`);
-  const builtinPackages = [(await bundleSamplePlugin('vault', makeProject())).folder];
-  await using application = await startApplication({ folder, builtinPackages });
-  const vault = await vaultOf(application);
-  await vault.says('Found');
-
+  const other = makeProject({ 'token.txt': `${TOKEN}\n` });
+  await using elsewhere = await startApplication({ folder: other, home, builtinPackages });
+  vault = await vaultOf(elsewhere);
+  await vault.says('Found: no note, 0 saves, no token');
   await vault.press('Import');
-  await application.answer('Cancel');
+  await elsewhere.answer('Cancel');
   await vault.says('secret_import_declined: no note, 0 saves, no token');
   await vault.press('Import');
-  await application.answer('Import');
+  await elsewhere.answer('Import');
   await vault.says('Import done: no note, 0 saves, a token');
 
-  const secrets = join(application.userData, 'workspaces', stateKey(folder), 'secrets.json');
+  const secrets = join(elsewhere.userData, 'workspaces', stateKey(other), 'secrets.json');
   const before = readFileSync(secrets, 'utf8');
-  writeFileSync(join(folder, 'token.txt'), 'another\n');
+  writeFileSync(join(other, 'token.txt'), 'another\n');
   await vault.press('Import as a draft');
-  await application.answer('Import');
+  await elsewhere.answer('Import');
   await vault.says('Import as a draft done');
   expect(readFileSync(secrets, 'utf8')).not.toBe(before);
-});
+}, 300_000);

@@ -94,15 +94,24 @@ function programAt(port: number): number {
   return Number(execFileSync(program('lsof'), ['-t', `-iTCP:${port}`, '-sTCP:LISTEN'], { encoding: 'utf8' }).trim());
 }
 
-async function withdraw({ page }: Application): Promise<void> {
+const permission = ({ page }: Application) =>
+  page.locator('.plugin-card[data-plugin=ssh] [data-capability=network-tunnel]');
+
+async function withdraw(application: Application): Promise<void> {
+  const { page } = application;
   await page.locator('[data-pinned=plugins]').click();
-  const card = page.locator('.plugin-card[data-plugin=ssh]');
-  await card.getByText('Permissions', { exact: true }).click();
-  await card.locator('[data-capability=network-tunnel]').getByRole('button', { name: 'Revoke' }).click();
+  await page.locator('.plugin-card[data-plugin=ssh]').getByText('Permissions', { exact: true }).click();
+  await permission(application).getByRole('button', { name: 'Revoke' }).click();
 }
 
-test('a plugin opens a tunnel with an imported key, and nothing that ends it leaves the key or the port', async () => {
-  const { application, run, says, portOf, publicPort, keys } = await setUp();
+async function allowAgain(application: Application): Promise<void> {
+  await permission(application).getByRole('button', { name: 'Allow' }).click();
+  await application.answer('Allow');
+  await permission(application).getByText('Allowed').waitFor();
+}
+
+test('a plugin opens a tunnel with an imported key, also for another plugin, and nothing that ends it leaves the key or the port', async () => {
+  const { application, harbour, run, says, line, portOf, publicPort, keys } = await setUp();
   await using _application = application;
   await run('Ferry: Save', 'Import');
   await says('ferry save', 'done');
@@ -126,12 +135,30 @@ test('a plugin opens a tunnel with an imported key, and nothing that ends it lea
   await says('ferry close', 'done');
   expect([await said(publicPort), keys()]).toEqual(['nobody', []]);
 
+  // Only the sidecar of the other plugin learns where its tunnel stands.
+  await run('Dialler: Connect');
+  const question = (await application.dialog()).getByText('through a tunnel?');
+  expect(await question.textContent()).toContain(`reach 127.0.0.1:${harbour} `);
+  await application.answer('Open');
+  await says('dialler', 'tunnelEndpoint');
+  const dialled = JSON.parse((await line('dialler').textContent())!.replace('dialler: ', '')).tunnelEndpoint.port;
+  expect(await said(dialled)).toBe('harbour');
+  await run('Dialler: Hang up');
+  await says('dialler', 'hung up');
+  await expect.poll(() => said(dialled), SLOWLY).toBe('nobody');
+  await expect.poll(keys).toEqual([]);
+
   async function reload({ page }: Application): Promise<void> {
     await page.evaluate('void setTimeout(() => location.reload())');
     await expect.poll(() => said(port), SLOWLY).toBe('nobody');
     await application.join();
   }
-  for (const end of [reload, withdraw]) {
+  async function closeWindow({ person }: Application): Promise<void> {
+    await person.close((await person.windows())[0]!);
+    expect(await application.ended()).toBe(0);
+    expect([await said(port), keys()]).toEqual(['nobody', []]);
+  }
+  for (const end of [reload, withdraw, closeWindow]) {
     await run('Ferry: Open', 'Open');
     await says('ferry open', '"state":"ready"');
     port = await portOf('ferry open');
@@ -139,30 +166,6 @@ test('a plugin opens a tunnel with an imported key, and nothing that ends it lea
     await end(application);
     await expect.poll(() => said(port), SLOWLY).toBe('nobody');
     await expect.poll(keys).toEqual([]);
+    if (end === withdraw) await allowAgain(application);
   }
-}, 300_000);
-
-test('a plugin has another open a tunnel, and only its sidecar learns where it stands', async () => {
-  const { application, harbour, run, says, line, portOf, keys } = await setUp();
-  await using _application = application;
-  await run('Ferry: Save', 'Import');
-  await says('ferry save', 'done');
-  await run('Dialler: Connect');
-  const question = (await application.dialog()).getByText('through a tunnel?');
-  expect(await question.textContent()).toContain(`reach 127.0.0.1:${harbour} `);
-  await application.answer('Open');
-  await says('dialler', 'tunnelEndpoint');
-  const { port } = JSON.parse((await line('dialler').textContent())!.replace('dialler: ', '')).tunnelEndpoint;
-  expect(await said(port)).toBe('harbour');
-  await run('Dialler: Hang up');
-  await says('dialler', 'hung up');
-  await expect.poll(() => said(port), SLOWLY).toBe('nobody');
-  await expect.poll(keys).toEqual([]);
-
-  await run('Ferry: Open', 'Open');
-  await says('ferry open', '"state":"ready"');
-  const last = await portOf('ferry open');
-  await application.person.close((await application.person.windows())[0]!);
-  expect(await application.ended()).toBe(0);
-  expect([await said(last), keys()]).toEqual(['nobody', []]);
-}, 300_000);
+}, 400_000);

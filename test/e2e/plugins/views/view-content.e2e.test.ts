@@ -5,22 +5,24 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
+import { openPanel } from '../../../driver/plugins.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 import { program } from '../../../program.ts';
 
 const patience = { timeout: 30_000 };
 
-async function start() {
+const running = startOnce(async () => {
   const samples = await Promise.all(['signals', 'logbook'].map((name) => bundleSamplePlugin(name, makeFolder({}))));
   return startApplication({
     folder: makeFolder({ 'notes.md': '# Notes\n\n```flag\nteal\n```\n\n```loud\nall hands\n```\n' }),
     home: makeFolder({ '.config/Vorn/settings.json': '{ "languageServers": [] }' }),
     builtinPackages: samples.map(({ folder }) => folder),
   });
-}
+});
 
 test("a preview shows a plugin's fence, and a preview and a view its rule once the person chose it", async () => {
-  await using application = await start();
+  const application = await running();
   const { page } = application;
   await new Editing(application).open('notes.md');
   await page.getByRole('button', { name: /preview/i }).click();
@@ -31,8 +33,8 @@ test("a preview shows a plugin's fence, and a preview and a view its rule once t
   await page.getByRole('button', { name: 'Enable for this project' }).click(patience);
   await preview.locator('strong', { hasText: 'ALL HANDS' }).waitFor(patience);
 
-  await page.locator('[data-panel-key="sample.logbook:logbook"]').click();
   const panel = page.locator('[data-plugin-view="sample.logbook"]');
+  await openPanel(page.locator('[data-panel-key="sample.logbook:logbook"]'), panel);
   await panel.getByRole('button', { name: 'Use this rule' }).click(patience);
   await panel.locator('strong', { hasText: 'LAND HO' }).waitFor(patience);
   await application.takePicture('plugin-markdown');
@@ -41,10 +43,10 @@ test("a preview shows a plugin's fence, and a preview and a view its rule once t
 test('a view copies a drawing, takes a paste and a drop without a path, and has rows to move', async () => {
   const xclip = program('xclip');
   const outside = makeFolder({ 'note.txt': 'fair winds', 'charts/inside.txt': 'deep water' });
-  await using application = await start();
+  const application = await running();
   const { page, person } = application;
-  await page.locator('[data-panel-key="sample.logbook:logbook"]').click();
   const panel = page.locator('[data-plugin-view="sample.logbook"]');
+  await openPanel(page.locator('[data-panel-key="sample.logbook:logbook"]'), panel);
   const received = () => panel.getByRole('status').last().textContent();
 
   await panel.getByRole('button', { name: 'Copy the buoy' }).click(patience);

@@ -4,14 +4,20 @@ import { expect, test } from 'vitest';
 import type { PluginContainerCapacityReport } from '#contracts/plugin-api/workers/container-reports.ts';
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
-import { makeProject } from '../../../driver/fixture.ts';
+import { makeFolder } from '../../../driver/fixture.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 const patience = { timeout: 60_000 };
 
-async function start(files: Record<string, string>) {
-  const folder = makeProject(files);
-  const sample = await bundleSamplePlugin('almanac', makeProject());
+/** The sample never answers the save of a file whose name ends with "silent.csv". */
+const running = startOnce(async () => {
+  const folder = makeFolder({
+    'tides.csv': 'Brest,7\n',
+    'first-silent.csv': 'Calais,5\n',
+    'second-silent.csv': 'Calais,5\n',
+  });
+  const sample = await bundleSamplePlugin('almanac', makeFolder());
   const application = await startApplication({ folder, builtinPackages: [sample.folder] });
   const cells = () => application.page.locator('.plugin-file-view td:visible').allTextContents();
   return {
@@ -27,11 +33,10 @@ async function start(files: Record<string, string>) {
     },
     [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
   };
-}
+});
 
 test('a drawn file follows a rename with its unsaved text; a save that is never answered leaves it unsaved', async () => {
-  await using started = await start({ 'tides.csv': 'Brest,7\n', 'silent.csv': 'Calais,5\n' });
-  const { application, folder, editing, read, addRowTo } = started;
+  const { application, folder, editing, read, addRowTo } = await running();
   const { page } = application;
 
   await addRowTo('tides.csv');
@@ -45,18 +50,19 @@ test('a drawn file follows a rename with its unsaved text; a save that is never 
   await expect.poll(() => read('waves.csv'), patience).toBe('Brest,7\nDover,6\n');
   expect(existsSync(join(folder, 'tides.csv'))).toBe(false);
 
-  await addRowTo('silent.csv');
+  await addRowTo('first-silent.csv');
   await page.keyboard.press('Control+S');
   await page.getByText('did not finish within 15s').filter({ visible: true }).first().waitFor(patience);
   await application.takePicture('plugin-save-unanswered');
-  expect(read('silent.csv')).toBe('Calais,5\n');
+  expect(read('first-silent.csv')).toBe('Calais,5\n');
   await page.keyboard.press('Control+W');
-  await page.getByRole('dialog').getByText('silent.csv').first().waitFor();
+  await page.getByRole('dialog').getByText('first-silent.csv').first().waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: "Don't save" }).click();
+  await editing.tab('first-silent.csv').waitFor({ state: 'detached' });
 }, 180_000);
 
 test('a plugin that crashes in the middle of a save loses neither the text of a file nor that of its own tab', async () => {
-  await using started = await start({ 'silent.csv': 'Calais,5\n' });
-  const { application, editing, read, addRowTo } = started;
+  const { application, editing, read, addRowTo } = await running();
   const { page } = application;
   const query = () => application.page.locator('.plugin-pane .cm-content');
 
@@ -64,7 +70,7 @@ test('a plugin that crashes in the middle of a save loses neither the text of a 
   await query().getByText('select').click();
   await page.keyboard.press('End');
   await page.keyboard.type('tides');
-  await addRowTo('silent.csv');
+  await addRowTo('second-silent.csv');
   const pid = async () =>
     (await page.evaluate<PluginContainerCapacityReport>('vorn.pluginContainerCapacity()')).containers[0]?.pid;
   await expect.poll(pid, patience).toBeGreaterThan(0);
@@ -73,11 +79,11 @@ test('a plugin that crashes in the middle of a save loses neither the text of a 
 
   await editing.text.getByText('Dover,6').waitFor(patience);
   await application.takePicture('plugin-crashed');
-  expect(read('silent.csv')).toBe('Calais,5\n');
+  expect(read('second-silent.csv')).toBe('Calais,5\n');
   await editing.type('Cork,4\n');
   await page.keyboard.press('Control+S');
-  await expect.poll(() => read('silent.csv'), patience).toMatch(/Cork,4/);
-  expect(read('silent.csv').replace('Cork,4\n', '')).toBe('Calais,5\nDover,6\n');
+  await expect.poll(() => read('second-silent.csv'), patience).toMatch(/Cork,4/);
+  expect(read('second-silent.csv').replace('Cork,4\n', '')).toBe('Calais,5\nDover,6\n');
 
   await application.kill();
   await application.start();

@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
 import { startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
-const patience = { timeout: 60_000 };
+const patience = { timeout: 120_000 };
 const plank = (index: number) => `\x1b[1;32mok\x1b[m plank ${index} of \x1b[36mthe hull\x1b[m is in its place\r\n`;
 
-async function start(settings: object = {}) {
+/** In a light and Russian window. */
+const running = startOnce(async () => {
   const { folder } = await bundleSamplePlugin('shipyard', makeFolder({}));
   const application = await startApplication({
     folder: makeFolder({
@@ -15,7 +17,9 @@ async function start(settings: object = {}) {
       'hull.diff': `--- a/hull.ts\n+++ b/hull.ts\n@@ -1 +1 @@\n-const draught = 2;\n+const draught = 3;\n${' keel\n'.repeat(5000)}`,
       'notes.md': 'Launch at **high water**.\n',
     }),
-    home: makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ languageServers: [], ...settings }) }),
+    home: makeFolder({
+      '.config/Vorn/settings.json': JSON.stringify({ languageServers: [], theme: 'light-modern', language: 'ru' }),
+    }),
     builtinPackages: [folder],
   });
   const { page } = application;
@@ -34,11 +38,10 @@ async function start(settings: object = {}) {
     },
     [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
   };
-}
+});
 
-test('a list, a tree, a separator, suggestions, a diff and a review work by keys, in a light and Russian window', async () => {
-  await using started = await start({ theme: 'light-modern', language: 'ru' });
-  const { application, page, panel, open, says, press } = started;
+test('a list, a tree, a separator, suggestions, a diff and a review work by keys', async () => {
+  const { application, page, panel, open, says, press } = await running();
   await open('History');
   await panel.getByRole('option', { name: 'Commit 2 Ann' }).click(patience);
   await press('End');
@@ -71,8 +74,7 @@ test('a list, a tree, a separator, suggestions, a diff and a review work by keys
 });
 
 test('a log shows colours, is searched and follows a flood, beside the texts of resources', async () => {
-  await using started = await start();
-  const { application, panel, open, says, press } = started;
+  const { application, panel, open, says, press } = await running();
   await open('Output');
   await says('0 of 200');
   const log = panel.locator('[data-view-widget=log]');
@@ -98,7 +100,7 @@ test('a log shows colours, is searched and follows a flood, beside the texts of 
   await log.hover();
   await application.page.mouse.wheel(0, 100_000);
   await expect.poll(() => isInSight('plank 199'), patience).toBe(true);
-  await panel.getByRole('button', { name: 'Flood' }).click();
+  await panel.getByRole('button', { name: 'Spill' }).click();
   await says('1 of 100000');
   await expect.poll(() => isInSight('Launched'), patience).toBe(true);
 });

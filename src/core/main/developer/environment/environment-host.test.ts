@@ -33,6 +33,7 @@ function setUp(files: ProjectFiles, links: Record<string, string> = {}) {
     published: [] as Snapshot[],
     ran: [] as string[],
     gate: Promise.resolve(),
+    selectionsStored: (): void => undefined,
   };
   const exec: ExecuteProcess = async (program, ...rest) => {
     if (!program.startsWith(machine.root)) return { code: 1, stdout: '', stderr: '' };
@@ -49,6 +50,7 @@ function setUp(files: ProjectFiles, links: Record<string, string> = {}) {
       persistSelection(_folder, language, identity) {
         const { [language]: _old, ...others } = world.selections;
         world.selections = identity === null ? others : { ...others, [language]: identity };
+        world.selectionsStored();
       },
       onSnapshot: (snapshot) => void world.published.push(snapshot),
     });
@@ -163,6 +165,19 @@ test('a selection is checked before each start, and again by each refresh', asyn
   world.selections = {};
   expect(await host.followSelections()).toBe(true);
   expect(entryOf(await host.snapshotFor(root), 'go').degradedReason).toBe('missing-runtime');
+});
+
+test('a selection that comes back as a changed setting is not searched for again', async () => {
+  const { host, root, world, select } = setUp({
+    'project/.venv/bin/python': says('Python 3.12.4'),
+    'project/.venv/pyvenv.cfg': 'home = /x\nversion = 3.12.1\n',
+  });
+  const followed: Promise<boolean>[] = [];
+  world.selectionsStored = () => void followed.push(host.followSelections());
+  const selected = await select('python', '.venv');
+  expect(entryOf(selected, 'python').candidates).toMatchObject([{ version: '3.12.4' }]);
+  expect(await Promise.all(followed)).toEqual([false]);
+  expect(await host.snapshotFor(root)).toEqual(selected);
 });
 
 test('a selection overtakes a refresh; a folder that closes fails what waits for it', async () => {

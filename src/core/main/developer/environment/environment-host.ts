@@ -50,10 +50,16 @@ interface Entry {
   readonly subscription: Subscription;
   /** The first refresh. */
   readonly ready: Promise<unknown>;
+  /** The newest refresh. */
+  refreshing: Promise<Snapshot>;
 }
 
 const detachedError = (): Error =>
   environmentError('VORN_ENV_UNAVAILABLE', 'Workspace environment is no longer attached');
+
+function searchAgain(entry: Entry): Promise<Snapshot> {
+  return (entry.refreshing = entry.resolver.refresh());
+}
 
 /** The toolchains of one window's folders. A folder is searched at the first request for it. */
 export class DeveloperEnvironmentHost implements ToolchainSource {
@@ -80,7 +86,7 @@ export class DeveloperEnvironmentHost implements ToolchainSource {
   }
 
   async refresh(): Promise<Snapshot> {
-    return (await this.#active?.resolver.refresh()) ?? NO_WORKSPACE_ENVIRONMENT_SNAPSHOT;
+    return this.#active ? await searchAgain(this.#active) : NO_WORKSPACE_ENVIRONMENT_SNAPSHOT;
   }
 
   async select(patch: EnvironmentSelectionPatch): Promise<Snapshot> {
@@ -104,10 +110,11 @@ export class DeveloperEnvironmentHost implements ToolchainSource {
   async followSelections(): Promise<boolean> {
     let changed = false;
     for (const entry of this.#entries.values()) {
-      await entry.ready;
+      // After a selection in this window its own refresh runs. Another would overtake it, and end a start under way.
+      for (let last; last !== entry.refreshing; await last) last = entry.refreshing;
       if (!this.#holds(entry) || !entry.resolver.isBehindSelections()) continue;
       changed = true;
-      await entry.resolver.refresh();
+      await searchAgain(entry);
     }
     return changed;
   }
@@ -237,13 +244,14 @@ export class DeveloperEnvironmentHost implements ToolchainSource {
     const subscription = resolver.onDidChange((snapshot) => {
       if (this.#activeFolder !== null && this.#idOf(this.#activeFolder) === id) onSnapshot?.(snapshot);
     });
-    const entry = { id, folder, resolver, subscription, ready: resolver.refresh() };
+    const ready = resolver.refresh();
+    const entry = { id, folder, resolver, subscription, ready, refreshing: ready };
     this.#entries.set(id, entry);
     return entry;
   }
 
   async #refresh(entry: Entry): Promise<Snapshot> {
-    const snapshot = await entry.resolver.refresh();
+    const snapshot = await searchAgain(entry);
     if (!this.#holds(entry)) throw detachedError();
     return snapshot;
   }

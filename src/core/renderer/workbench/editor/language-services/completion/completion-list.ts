@@ -1,4 +1,10 @@
-import { insertCompletionText, pickedCompletion, startCompletion, type Completion } from '@codemirror/autocomplete';
+import {
+  insertCompletionText,
+  pickedCompletion,
+  selectedCompletion,
+  startCompletion,
+  type Completion,
+} from '@codemirror/autocomplete';
 import type { EditorView } from '@codemirror/view';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { normalizeTextEdits } from '#contracts/shared/lsp/protocol.ts';
@@ -21,6 +27,9 @@ import { insertSnippet } from './snippets.ts';
 const REOPEN_COMMAND = 'editor.action.triggerSuggest';
 const EDITOR_COMMAND_PREFIX = 'editor.action.';
 
+/** Each letter draws the list anew. The documentation of its selected item waits for a pause in the typing. */
+const INFO_PAUSE_MS = 100;
+
 /** An item, and the text that its ranges are about. */
 interface PlacedItem {
   readonly item: CompletionItem;
@@ -40,6 +49,7 @@ export class CompletionList {
   readonly #ports: CompletionListPorts;
   readonly #asked: TextMark;
   readonly #resolved = new Map<CompletionItem, PlacedItem>();
+  #infosAsked = 0;
 
   constructor(ports: CompletionListPorts) {
     this.#ports = ports;
@@ -59,11 +69,19 @@ export class CompletionList {
           ...(shown !== label && { displayLabel: shown }),
           ...(typeof item.detail === 'string' && item.detail !== '' && { detail: item.detail }),
           ...(type !== undefined && { type }),
-          info: () => this.#completionInfo(item),
+          info: async (picked) => ((await this.#isRead(picked)) ? await this.#completionInfo(item) : null),
           apply: (_view, picked, from, to) => this.#applyCompletion(item, picked, from, to),
         },
       ];
     });
+  }
+
+  /** Whether the item is still the selected one after a pause in which nobody asked for another's documentation. */
+  async #isRead(picked: Completion): Promise<boolean> {
+    this.#infosAsked += 1;
+    const asked = this.#infosAsked;
+    await new Promise((resolve) => setTimeout(resolve, INFO_PAUSE_MS));
+    return asked === this.#infosAsked && selectedCompletion(this.#ports.view.state) === picked;
   }
 
   async #completionInfo(item: CompletionItem): Promise<HTMLElement | null> {
