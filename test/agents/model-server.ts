@@ -37,6 +37,8 @@ export interface ModelServer {
   /** Those that took a step. */
   readonly requests: readonly ModelRequest[];
   next(...steps: readonly ModelStep[]): void;
+  /** Those that nobody took are not for the next test. */
+  forgetSteps(): void;
   close(): Promise<void>;
 }
 
@@ -253,6 +255,7 @@ export async function startModelServer(...first: readonly ModelStep[]): Promise<
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
     next: (...more) => void steps.push(...more),
+    forgetSteps: () => void steps.splice(0),
     async close() {
       const closed = new Promise((resolve) => server.close(resolve));
       server.closeAllConnections();

@@ -21,6 +21,9 @@ const DIALOG_ADDRESS = 'https://dialog.invalid/';
 /** Far more than it takes, for a machine that runs much else. */
 const START_TIMEOUT_MS = 120_000;
 const END_TIMEOUT_MS = 30_000;
+const LOOK_MS = 20;
+/** Asking a page takes three processes' time, just while they start. */
+const ASK_MS = 100;
 const JOIN_ATTEMPT_MS = 25_000;
 const JOIN_TIMEOUT_MS = 5 * JOIN_ATTEMPT_MS;
 
@@ -153,10 +156,11 @@ export class Application implements AsyncDisposable {
     await this.#driver?.close();
     this.#driver = await chromium.connectOverCDP(await this.#endpoint());
     const page = await this.nextPage((address) => address !== DIALOG_ADDRESS);
-    await this.#until(START_TIMEOUT_MS, 'the workbench was not ready', async () => {
+    const isReady = async (): Promise<true | undefined> => {
       const marks = await page.evaluate(`performance.getEntriesByName('vorn:session').length`);
       return marks === 1 || undefined;
-    });
+    };
+    await this.#until(START_TIMEOUT_MS, 'the workbench was not ready', isReady, ASK_MS);
     this.#page = page;
   }
 
@@ -256,8 +260,9 @@ export class Application implements AsyncDisposable {
     timeoutMs: number,
     fault: string,
     look: () => Value | undefined | Promise<Value | undefined>,
+    intervalMs = LOOK_MS,
   ): Promise<Value> {
-    for (const end = performance.now() + timeoutMs; performance.now() < end; await pause(20)) {
+    for (const end = performance.now() + timeoutMs; performance.now() < end; await pause(intervalMs)) {
       const value = await look();
       if (value !== undefined) return value;
     }

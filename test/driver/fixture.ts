@@ -24,7 +24,11 @@ export function makeProject(files: Readonly<Record<string, string>> = {}): strin
 
 /** A project under version control, since agents work in copies of one. */
 export function makeRepository(files: Readonly<Record<string, string>>): string {
-  const folder = makeProject(files);
+  return commitAll(makeProject(files));
+}
+
+/** Makes the folder a repository with all that it holds. Answers the folder. */
+export function commitAll(folder: string): string {
   const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', '-c', 'core.autocrlf=false'];
   for (const args of [
     ['init', '-q'],

@@ -67,6 +67,14 @@ export function press({ page }: Application, name: string): Promise<void> {
   return page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
 }
 
+/** Removes the only plugin, with all that it kept. */
+export async function removeLastPlugin(application: Application): Promise<void> {
+  await press(application, 'Uninstall');
+  await press(application, 'Delete the plugin’s secrets');
+  await press(application, 'Delete the plugin’s unsaved texts');
+  await application.page.getByText('No plugins yet').waitFor();
+}
+
 /** All that the windows would open again, as text. */
 export function storedSession({ userData }: Application): string {
   return globSync(join(userData, '**/session.json'))

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { afterAll, afterEach } from 'vitest';
 
 /**
@@ -20,4 +21,12 @@ export function startOnce<Started extends AsyncDisposable>(start: () => Promise<
   });
   afterAll(end);
   return () => (started ??= start());
+}
+
+/** For what `startOnce` starts: ends the application, and removes the folders that were made for it. */
+export function endingWith(application: AsyncDisposable, ...folders: readonly string[]): () => Promise<void> {
+  return async () => {
+    await application[Symbol.asyncDispose]();
+    for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  };
 }

@@ -3,7 +3,25 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { startOnce } from '../driver/start-once.ts';
+
+const NEEDLES = Array.from({ length: 200 }, (_, index) => `text-${index}.txt`);
+const CODE = Array.from({ length: 10 }, (_, index) => `code-${index}.ts`);
+
+/** Each test has files of its own, and leaves the application running. */
+const running = startOnce(async () => {
+  const folder = makeFolder({
+    'a.txt': 'one\n',
+    'b.txt': 'two\n',
+    'typed.txt': '',
+    'shared.txt': 'one\n',
+    ...Object.fromEntries(NEEDLES.map((name) => [name, 'a needle\n'])),
+    ...Object.fromEntries(CODE.map((name) => [name, `const ${name.slice(0, 4)} = 1;\n`])),
+  });
+  const application = await startApplication({ folder });
+  return Object.assign(application, { folder, editing: new Editing(application) });
+});
 
 async function quit(application: Application): Promise<void> {
   await application.person.close((await application.person.windows())[0] as string);
@@ -42,9 +60,8 @@ test('a first day: a folder, an edit on disk, two groups, a terminal whose file 
 });
 
 test('quitting with unsaved documents asks nothing and loses nothing', async () => {
-  const folder = makeProject({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
-  await using application = await startApplication({ folder });
-  const editing = new Editing(application);
+  const application = await running();
+  const { folder, editing } = application;
   for (const name of ['a.txt', 'b.txt']) {
     await editing.open(name);
     await editing.type(`unsaved ${name} `);
@@ -70,10 +87,10 @@ test('quitting with unsaved documents asks nothing and loses nothing', async () 
 });
 
 test('text is stored while the person types on, and a killed host costs only what came after', async () => {
-  const folder = makeProject({ 'a.txt': '' });
-  await using application = await startApplication({ folder });
-  const editing = new Editing(application);
-  await editing.open('a.txt');
+  const application = await running();
+  const { editing } = application;
+  await expect.poll(() => application.storedTexts()).toEqual([]);
+  await editing.open('typed.txt');
   let typed = '';
   let stored = '';
   // Without a pause in which a save could wait for the end of the typing.
@@ -87,22 +104,19 @@ test('text is stored while the person types on, and a killed host costs only wha
   }
   await application.kill();
   await application.start();
-  await editing.tab('a.txt, unsaved').waitFor();
+  await editing.tab('typed.txt, unsaved').waitFor();
   const restored = (await editing.text.textContent()) as string;
   expect(typed.startsWith(restored)).toBe(true);
   expect(restored.length).toBeGreaterThanOrEqual(stored.length);
 });
 
 test('a file that changed under an unsaved tab is replaced only when the person says so', async () => {
-  const folder = makeProject({ 'a.txt': 'one\n' });
-  const file = join(folder, 'a.txt');
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
-  await editing.open('a.txt');
+  const { page, folder, editing } = await running();
+  const file = join(folder, 'shared.txt');
+  await editing.open('shared.txt');
   await editing.type('mine ');
   writeFileSync(file, 'theirs\n');
-  await editing.tab('a.txt: changed on disk, unsaved').waitFor();
+  await editing.tab('shared.txt: changed on disk, unsaved').waitFor();
   await page.keyboard.press('Control+s');
   const question = page.getByRole('dialog');
   await question.waitFor();
@@ -118,12 +132,8 @@ test('a file that changed under an unsaved tab is replaced only when the person 
 });
 
 test('a replacement in 200 files is reviewed, keeps an unsaved tab unsaved, and is undone whole', async () => {
-  const names = Array.from({ length: 200 }, (_, index) => `text-${index}.txt`);
-  const folder = makeProject(Object.fromEntries(names.map((name) => [name, 'a needle\n'])));
-  const texts = () => new Set(names.map((name) => readFileSync(join(folder, name), 'utf8')));
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
+  const { page, folder, editing } = await running();
+  const texts = () => new Set(NEEDLES.map((name) => readFileSync(join(folder, name), 'utf8')));
   await editing.open('text-7.txt');
   await editing.type('unsaved needle, ');
 
@@ -135,7 +145,8 @@ test('a replacement in 200 files is reviewed, keeps an unsaved tab unsaved, and 
   await page.getByText('201 of 201 changes in 200 files').waitFor();
   expect([...texts()]).toEqual(['a needle\n']);
   await page.getByRole('button', { name: 'Apply' }).click();
-  await page.getByText('Changed 200 files').waitFor();
+  // Each file is made safe on the disk, which others may keep busy.
+  await page.getByText('Changed 200 files').waitFor({ timeout: 120_000 });
   expect(readFileSync(join(folder, 'text-7.txt'), 'utf8')).toBe('a needle\n');
   expect(texts()).toEqual(new Set(['a thread\n', 'a needle\n']));
   await page.getByText('unsaved thread, a thread').waitFor();
@@ -176,12 +187,8 @@ test('two applications on one folder see each other’s saves and keep each othe
 });
 
 test('language and theme change with ten tabs open, and none of them loses its text', async () => {
-  const names = Array.from({ length: 10 }, (_, index) => `text-${index}.ts`);
-  const folder = makeProject(Object.fromEntries(names.map((name) => [name, `const ${name.slice(0, 4)} = 1;\n`])));
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
-  for (const name of names) {
+  const { page, editing } = await running();
+  for (const name of CODE) {
     await editing.open(name);
     await editing.type(`/* ${name} */ `);
   }
@@ -191,9 +198,13 @@ test('language and theme change with ten tabs open, and none of them loses its t
   await page.getByLabel('Language', { exact: true }).selectOption('ru');
   await page.getByLabel('Тема').selectOption('light-modern');
   await expect.poll(() => page.locator('html').getAttribute('data-theme')).toBe('light');
-  for (const name of names) {
+  for (const name of CODE) {
     await editing.tab(`${name}, не сохранено`).click();
     await page.getByText(`/* ${name} */`).waitFor();
   }
   expect(await textColor()).not.toBe(before);
+  await page.keyboard.press('Control+,');
+  await page.getByLabel('Тема').selectOption('vorn-dark');
+  await page.getByLabel('Язык', { exact: true }).selectOption('en');
+  await expect.poll(() => page.locator('html').getAttribute('data-theme')).toBe('dark');
 });

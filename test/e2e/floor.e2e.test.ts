@@ -8,9 +8,12 @@ import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { Person } from '../driver/person.ts';
 import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
+import { startOnce } from '../driver/start-once.ts';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
 const patience = { timeout: 60_000, interval: 100 };
+
+const running = startOnce(startApplication);
 
 /** The host loads a lost page anew, with a document that knows nothing of the one before. */
 async function losePage(application: Application): Promise<void> {
@@ -29,7 +32,7 @@ function npmStart(home: string, display: string | undefined, ...parameters: stri
 }
 
 test('a window comes back where it was, however often it is closed', async () => {
-  await using application = await startApplication();
+  const application = await running();
   const { person } = application;
   const [first] = (await person.windows()) as [string];
   // Beyond what a small display would have room for.
@@ -49,7 +52,7 @@ test('a window comes back where it was, however often it is closed', async () =>
 });
 
 test('the browser’s own keys do nothing to the page', async () => {
-  await using application = await startApplication();
+  const application = await running();
   const { page, person } = application;
   await page.evaluate('globalThis.stays = true');
   const [window] = await person.windows();
@@ -59,8 +62,9 @@ test('the browser’s own keys do nothing to the page', async () => {
   expect(await person.windows()).toEqual([window]);
 });
 
+// The last one on the shared application, which it ends.
 test('a page whose process is killed comes back; the second loss in a minute ends the application in order', async () => {
-  await using application = await startApplication();
+  const application = await running();
   await application.page.evaluate('globalThis.stays = true');
   await losePage(application);
   await vi.waitFor(async () => {

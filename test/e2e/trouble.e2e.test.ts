@@ -3,11 +3,28 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
 import { canMount, SmallDisk } from '../driver/small-disk.ts';
+import { startOnce } from '../driver/start-once.ts';
 
 const mounts = canMount();
+const HOSTILE_NAMES = ['\u202egnp.exe', 'two\nlines.txt', '<img src=x onerror=alert(1)>.txt', 'back\\slash.txt', '-rf'];
+
+/** Each test has files of its own in the project, and leaves the application running. */
+const running = startOnce(async () => {
+  const folder = join(
+    makeFolder({
+      'project/sub/moved.txt': 'one\n',
+      'project/kept.txt': 'two\n',
+      ...Object.fromEntries(HOSTILE_NAMES.map((name) => [`project/${name}`, 'x'])),
+    }),
+    'project',
+  );
+  mkdirSync(join(folder, 'dir\nwith \u202ebreak'));
+  const application = await startApplication({ folder });
+  return Object.assign(application, { folder, editing: new Editing(application) });
+});
 
 test('damaged files of its own cost the application no text and no start', async () => {
   const folder = makeProject({ 'a.txt': 'one\n' });
@@ -79,31 +96,24 @@ test.skipIf(!mounts)('a window asks before it closes over unsaved text that no d
 });
 
 test('a folder that goes under the window leaves its texts there, and is followed again when it is back', async () => {
-  const folder = join(makeProject({ 'project/sub/a.txt': 'one\n' }), 'project');
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
-  await editing.open('a.txt');
+  const { page, folder, editing } = await running();
+  await editing.open('moved.txt');
   await editing.type('kept ');
   renameSync(folder, `${folder}-elsewhere`);
-  await editing.tab('a.txt: no longer on disk, unsaved').waitFor();
+  await editing.tab('moved.txt: no longer on disk, unsaved').waitFor();
   await page.getByText('kept one').waitFor();
   renameSync(`${folder}-elsewhere`, folder);
-  await editing.tab('a.txt, unsaved').waitFor();
+  await editing.tab('moved.txt, unsaved').waitFor();
   writeFileSync(join(folder, 'new.txt'), '');
   await page.getByRole('treeitem', { name: 'new.txt' }).waitFor();
   await page.keyboard.press('Control+s');
-  await expect.poll(() => readFileSync(join(folder, 'sub/a.txt'), 'utf8')).toBe('kept one\n');
+  await expect.poll(() => readFileSync(join(folder, 'sub/moved.txt'), 'utf8')).toBe('kept one\n');
 });
 
 test('files with hostile names show what they are, and are opened and saved under exactly their names', async () => {
-  const names = ['\u202egnp.exe', 'two\nlines.txt', '<img src=x onerror=alert(1)>.txt', 'back\\slash.txt', '-rf'];
-  const folder = makeProject(Object.fromEntries(names.map((name) => [name, 'x'])));
-  mkdirSync(join(folder, 'dir\nwith \u202ebreak'));
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
-  for (const name of names) {
+  const { page, folder, editing } = await running();
+  const count = globSync('*', { cwd: folder }).length;
+  for (const name of HOSTILE_NAMES) {
     // eslint-disable-next-line no-control-regex
     const shown = name.replaceAll(/[\u202e\n]/g, '\ufffd');
     await page.getByRole('treeitem', { name: shown, exact: true }).dblclick();
@@ -112,31 +122,30 @@ test('files with hostile names show what they are, and are opened and saved unde
     await page.keyboard.press('Control+s');
     await expect.poll(() => readFileSync(join(folder, name), 'utf8')).toBe('saved x');
   }
-  expect(globSync('*', { cwd: folder })).toHaveLength(names.length + 1);
+  expect(globSync('*', { cwd: folder })).toHaveLength(count);
 });
 
 test('a page that hangs is closed by the person, and one that dies comes back; both with the unsaved text', async () => {
-  const folder = makeProject({ 'a.txt': 'one\n' });
-  await using application = await startApplication({ folder });
-  const editing = new Editing(application);
-  await editing.open('a.txt');
+  const application = await running();
+  const { editing } = application;
+  await editing.open('kept.txt');
   await editing.type('kept ');
-  await expect.poll(() => application.storedTexts()).toEqual(['kept one\n']);
+  await expect.poll(() => application.storedTexts()).toEqual(['kept two\n']);
   application.page.evaluate('for (;;);').catch(() => {});
   await application.answer('Close');
   await application.ended();
   await application.kill();
 
   await application.start();
-  await application.page.getByText('kept one').waitFor();
+  await application.page.getByText('kept two').waitFor();
   await editing.type('twice ');
-  await expect.poll(() => application.storedTexts()).toEqual(['twice kept one\n']);
+  await expect.poll(() => application.storedTexts()).toEqual(['twice kept two\n']);
   endProcesses(processesWith(application.home).filter((one) => commandLine(one).includes('--type=renderer')));
   await expect
     .poll(
       async () => {
         await application.join();
-        return await application.page.getByText('twice kept one').count();
+        return await application.page.getByText('twice kept two').count();
       },
       { timeout: 90_000 },
     )

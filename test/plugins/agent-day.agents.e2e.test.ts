@@ -13,11 +13,8 @@ test(
   { timeout: 600_000 },
   async () => {
     const port = await freePort();
-    const { application, folder, model, page, part, press, says } = await startInRepository(
-      { 'values.ts': TEXT },
-      port,
-    );
-    await using _ = application;
+    await using started = await startInRepository({ 'values.ts': TEXT }, port);
+    const { application, folder, model, page, part, press, says } = started;
     const stored = (name = 'values.ts'): string => readFileSync(join(folder, name), 'utf8');
 
     // The person lets Claude use the tools of the IDE.

@@ -6,24 +6,38 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { expect, test } from 'vitest';
 import { startOAuthServer } from '#test/agents/oauth-server.ts';
 import { startApplication, type Application } from '../driver/application.ts';
-import { makeFolder, makeProject, makeRepository } from '../driver/fixture.ts';
+import { commitAll, makeFolder, makeProject } from '../driver/fixture.ts';
 import { freePort } from '../driver/free-port.ts';
+import { startOnce } from '../driver/start-once.ts';
 import { AgentPanel, connectAgent, textOf } from './agent/outside.ts';
 import { PATIENT } from './agent/panel.ts';
-import { bundleAgentPlugin } from './agent/package.ts';
 import { program } from '../program.ts';
+import { bundleAgentPlugin } from './agent/package.ts';
 
 const call = async (agent: Client, name: string, text: string) =>
   textOf(await agent.callTool({ name, arguments: { text } }));
+
+const running = startOnce(async () => {
+  const port = await freePort();
+  const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
+  // Only a tool that is there has its files changed.
+  const home = makeFolder({ '.sample-agent/settings.json': '{}\n', '.sample-agent/skills/own.txt': '' });
+  const programs = makeFolder({ 'xdg-open': '#!/bin/sh\necho "$1" > "$0.part" && mv "$0.part" "$0.asked"\n' });
+  chmodSync(join(programs, 'xdg-open'), 0o755);
+  const environment = { PATH: `${programs}:${process.env['PATH']}` };
+  const start = (folder: string): Promise<Application> =>
+    startApplication({ folder, home, environment, builtinPackages: [sample] });
+  const folder = commitAll(makeFolder({ 'a.txt': 'one\n' }));
+  const application = await start(folder);
+  const end = (): Promise<void> => application[Symbol.asyncDispose]();
+  return { application, port, home, folder, programs, start, [Symbol.asyncDispose]: end };
+});
 
 test(
   'an outside agent calls the tools of the open project, as far as its token goes',
   { timeout: 400_000 },
   async () => {
-    const port = await freePort();
-    const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
-    const folder = makeProject({ 'a.txt': 'one\n' });
-    await using application = await startApplication({ folder, builtinPackages: [sample] });
+    const { application, port } = await running();
     const panel = await new AgentPanel(application.page).open();
     await panel.press('Start gateway');
     await panel.says('Gateway', 'leader bind-complete serving');
@@ -57,61 +71,11 @@ test(
 );
 
 test(
-  'a second instance reaches the first one’s gateway, and takes over when that is killed',
-  { timeout: 900_000 },
-  async () => {
-    const port = await freePort();
-    const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
-    const home = makeFolder();
-    const start = (folder: string): Promise<Application> =>
-      startApplication({ folder, home, builtinPackages: [sample] });
-    const project = makeRepository({ 'first.txt': '' });
-    const commit = execFileSync(program('git'), ['rev-parse', 'HEAD'], { cwd: project, encoding: 'utf8' }).trim();
-    await using first = await start(project);
-    const owner = await new AgentPanel(first.page).open();
-    await first.page.getByLabel('Base commit', { exact: true }).fill(commit);
-    await owner.press('Open copy');
-    await owner.says('Copy', 'Open copy: ready');
-    await owner.press('Tidy every minute');
-    await owner.press('Start gateway');
-    await owner.says('Gateway', 'leader bind-complete serving');
-    await using second = await start(makeProject({ 'second.txt': '' }));
-    const follower = await new AgentPanel(second.page).open();
-    await follower.press('Start gateway');
-    await follower.says('Gateway', 'follower compatible-leader serving');
-
-    const [one, two] = [await owner.token('full'), await follower.token('full')];
-    expect(await call(await connectAgent(port, one), 'echo', 'one')).toBe('echo: one');
-    expect(await call(await connectAgent(port, two), 'echo', 'two')).toBe('echo: two');
-    await owner.says('Gateway', '"one"');
-    await follower.says('Gateway', '"two"');
-
-    // What the first one works with is left to it by the start of the second.
-    await owner.press('Scan');
-    await owner.says('Copy', 'Scan: awaiting-review');
-    const tidied = async (): Promise<string> => {
-      const texts = [first, second].map(({ page }) =>
-        page.getByRole('status', { name: 'Tidied', exact: true }).textContent(),
-      );
-      return (await Promise.all(texts)).join('\n');
-    };
-    await expect.poll(tidied, { timeout: 150_000 }).toContain('tidy ran');
-
-    first.host.kill('SIGKILL');
-    await follower.says('Gateway', 'leader bind-complete serving');
-    await expect.poll(async () => call(await connectAgent(port, two), 'echo', 'three'), PATIENT).toBe('echo: three');
-  },
-);
-
-test(
   'a server and a skill are registered once, and an agent gets them without the plugin',
   { timeout: 400_000 },
   async () => {
     await using server = await startOAuthServer();
-    // Only a tool that is there has its files changed.
-    const home = makeFolder({ '.sample-agent/settings.json': '{}\n', '.sample-agent/skills/own.txt': '' });
-    const { folder: sample } = await bundleAgentPlugin(makeFolder(), await freePort());
-    await using application = await startApplication({ folder: makeProject({}), home, builtinPackages: [sample] });
+    const { application, home } = await running();
     const { page } = application;
     const panel = await new AgentPanel(page).open();
     await page.getByLabel('Server address', { exact: true }).fill(server.url);
@@ -148,16 +112,7 @@ test(
   { timeout: 400_000 },
   async () => {
     await using server = await startOAuthServer();
-    const programs = makeProject({ 'xdg-open': '#!/bin/sh\necho "$1" > "$0.part" && mv "$0.part" "$0.asked"\n' });
-    chmodSync(join(programs, 'xdg-open'), 0o755);
-    const home = makeFolder({ '.sample-agent/settings.json': '{}\n' });
-    const { folder: sample } = await bundleAgentPlugin(makeFolder(), await freePort());
-    await using application = await startApplication({
-      folder: makeProject({}),
-      home,
-      builtinPackages: [sample],
-      environment: { PATH: `${programs}:${process.env['PATH']}` },
-    });
+    const { application, home, programs } = await running();
     const { page } = application;
     const panel = await new AgentPanel(page).open();
     await page.getByLabel('Server address', { exact: true }).fill(server.url);
@@ -198,5 +153,47 @@ test(
     expect(await page.getByRole('status', { name: 'Registry' }).textContent()).not.toContain(token);
     const stored = readFileSync(join(application.userData, 'agent-mcp-registry/machine.json'), 'utf8');
     expect(stored + application.output).not.toContain(token);
+  },
+);
+
+// The last one, since it kills the application that they share.
+test(
+  'a second instance reaches the first one’s gateway, and takes over when that is killed',
+  { timeout: 900_000 },
+  async () => {
+    const { application: first, port, folder, start } = await running();
+    const commit = execFileSync(program('git'), ['rev-parse', 'HEAD'], { cwd: folder, encoding: 'utf8' }).trim();
+    const owner = await new AgentPanel(first.page).open();
+    await first.page.getByLabel('Base commit', { exact: true }).fill(commit);
+    await owner.press('Open copy');
+    await owner.says('Copy', 'Open copy: ready');
+    await owner.press('Tidy every minute');
+    await owner.press('Start gateway');
+    await owner.says('Gateway', 'leader bind-complete serving');
+    await using second = await start(makeProject({ 'second.txt': '' }));
+    const follower = await new AgentPanel(second.page).open();
+    await follower.press('Start gateway');
+    await follower.says('Gateway', 'follower compatible-leader serving');
+
+    const [one, two] = [await owner.token('full'), await follower.token('full')];
+    expect(await call(await connectAgent(port, one), 'echo', 'one')).toBe('echo: one');
+    expect(await call(await connectAgent(port, two), 'echo', 'two')).toBe('echo: two');
+    await owner.says('Gateway', '"one"');
+    await follower.says('Gateway', '"two"');
+
+    // What the first one works with is left to it by the start of the second.
+    await owner.press('Scan');
+    await owner.says('Copy', 'Scan: awaiting-review');
+    const tidied = async (): Promise<string> => {
+      const texts = [first, second].map(({ page }) =>
+        page.getByRole('status', { name: 'Tidied', exact: true }).textContent(),
+      );
+      return (await Promise.all(texts)).join('\n');
+    };
+    await expect.poll(tidied, { timeout: 150_000 }).toContain('tidy ran');
+
+    first.host.kill('SIGKILL');
+    await follower.says('Gateway', 'leader bind-complete serving');
+    await expect.poll(async () => call(await connectAgent(port, two), 'echo', 'three'), PATIENT).toBe('echo: three');
   },
 );

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { startOnce } from '../driver/start-once.ts';
 import { git, PATIENT, startInRepository } from './agent/in-repository.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
@@ -18,11 +19,22 @@ function treeOf(folder: string): Record<string, string> {
   return Object.fromEntries(files.map((name) => [name, contentOf(name)]));
 }
 
+const FILES = {
+  'a.txt': `\uFEFF${Array.from({ length: 30 }, (_, index) => `line ${index}\r\n`).join('')}`,
+  'gone.bin': 'gone\0',
+  'old.ts': 'old\n',
+  'one.txt': 'one\n',
+  'run.sh': 'go\n',
+  'tides.csv': 'Brest,4\nDover,6\nCalais,5\n',
+};
+
+const running = startOnce(async () => {
+  const { folder: almanac } = await bundleSamplePlugin('almanac', makeFolder());
+  return await startInRepository(FILES, undefined, [almanac]);
+});
+
 test('hunks and turns are taken back to the byte, and the Timeline brings one back', { timeout: 600_000 }, async () => {
-  const text = `\uFEFF${Array.from({ length: 30 }, (_, index) => `line ${index}\r\n`).join('')}`;
-  const files = { 'a.txt': text, 'old.ts': 'old\n', 'gone.bin': 'gone\0', 'run.sh': 'go\n' };
-  const { application, folder, press, says, run } = await startInRepository(files);
-  await using _ = application;
+  const { application, folder, press, says, run } = await running();
   const raise = (...lines: readonly number[]): string =>
     `sed -i ${lines.map((line) => `-e 's/^line ${line}\\r/LINE ${line}\\r/'`).join(' ')} a.txt`;
   const first = treeOf(folder);
@@ -34,7 +46,7 @@ test('hunks and turns are taken back to the byte, and the Timeline brings one ba
   await run(`${raise(10)} && mv old.ts new/name.ts && rm gone.bin && chmod +x run.sh`);
   await says('Reviews', 'Turn 2: pending');
   const third = treeOf(folder);
-  expect(Object.keys(third)).toEqual(['a.txt', 'new/made.txt', 'new/name.ts', 'run.sh']);
+  expect(Object.keys(third)).toEqual(['a.txt', 'new/made.txt', 'new/name.ts', 'one.txt', 'run.sh', 'tides.csv']);
   await run(raise(5, 15, 25));
   await says('Reviews', 'Turn 3: pending');
 
@@ -59,13 +71,12 @@ test('hunks and turns are taken back to the byte, and the Timeline brings one ba
     .click(PATIENT);
   await application.takePicture('agent-timeline');
   await expect.poll(() => editing.text.textContent(), PATIENT).toContain('LINE 1');
+  await editing.run('Toggle timeline');
+  await press('Stop', 'Stop');
 });
 
 test('a view that shows a file by its rows lets the person decide about each', { timeout: 400_000 }, async () => {
-  const { folder: almanac } = await bundleSamplePlugin('almanac', makeFolder());
-  const files = { 'tides.csv': 'Brest,4\nDover,6\nCalais,5\n' };
-  const { application, folder, page, part, press, says, run } = await startInRepository(files, undefined, [almanac]);
-  await using _ = application;
+  const { application, folder, page, part, press, says, run } = await running();
   const rows = (): string => readFileSync(join(folder, 'tides.csv'), 'utf8');
   await press('New claude', 'New claude');
   await press('Take context', 'Take context');
@@ -83,26 +94,27 @@ test('a view that shows a file by its rows lets the person decide about each', {
   };
   await expect.poll(accepted, PATIENT).toContain('Turn 1: accepted');
   expect(rows()).toBe('Brest,4\nDover,9\nCalais,5\n');
+  await press('Stop', 'Stop');
 });
 
 test(
   'two tasks share a copy; copies are delivered to the project and a branch, or discarded',
   { timeout: 600_000 },
   async () => {
-    const { application, folder, press, says, run } = await startInRepository({ 'a.txt': 'one\n' });
-    await using _ = application;
+    const { application, folder, press, says, run } = await running();
     const first = treeOf(folder);
     await press('New claude in a copy', 'New claude in a copy');
     await run('echo first > b.txt');
     await press('New claude beside it', 'New claude beside it');
-    await run('cat b.txt > c.txt && echo two > a.txt');
+    await run('cat b.txt > c.txt && echo two > one.txt');
     expect(treeOf(folder)).toEqual(first);
     await press('Deliver');
     await application.answer('Apply');
     await says('Last', 'Deliver: done');
     await says('Reviews', 'Workstream: delivered');
-    expect(treeOf(folder)).toEqual({ 'a.txt': '644 two\n', 'b.txt': '644 first\n', 'c.txt': '644 first\n' });
     const delivered = treeOf(folder);
+    const made = { 'one.txt': '644 two\n', 'b.txt': '644 first\n', 'c.txt': '644 first\n' };
+    expect(delivered).toEqual({ ...first, ...made });
 
     await press('New claude in a copy', 'New claude in a copy');
     await run('echo branch > d.txt');

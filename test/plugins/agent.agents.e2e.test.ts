@@ -1,17 +1,18 @@
 /** Sessions with agent tools in the whole application, through the sample plugin. */
-import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { PNG } from 'pngjs';
-import { expect, onTestFailed, onTestFinished, test } from 'vitest';
-import { startModelServer, type ModelServer, type ModelStep } from '#test/agents/model-server.ts';
+import { describe, expect, onTestFailed, test } from 'vitest';
+import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, hasRealTools, nothingBut } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
-import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { makeFolder } from '../driver/fixture.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { openPanel } from '../driver/plugins.ts';
 import { processesWith } from '../driver/processes.ts';
+import { startOnce } from '../driver/start-once.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
 const PATIENT = { timeout: 120_000 };
@@ -37,11 +38,11 @@ class Agents {
     return this;
   }
 
-  button(name: string): Locator {
+  button(name: string | RegExp): Locator {
     return this.page.getByRole('button', { name, exact: true });
   }
 
-  async press(name: string): Promise<void> {
+  async press(name: string | RegExp): Promise<void> {
     await this.button(name).click(PATIENT);
   }
 
@@ -66,18 +67,31 @@ class Agents {
   }
 }
 
-async function startWith(...steps: readonly ModelStep[]) {
-  const model: ModelServer = await startModelServer(...steps);
-  onTestFinished(() => model.close());
-  const home = makeFolder();
-  const folder = makeProject({ 'a.txt': 'one\n' });
-  const tools = agentToolsIn(join(makeFolder(), 'tools'));
-  mkdirSync(home, { recursive: true });
-  const own = agentEnvironment({ home, tools, modelUrl: model.url });
-  const environment = nothingBut(own);
-  const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  const start = (): Promise<Application> => startApplication({ folder, home, environment, builtinPackages: [sample] });
-  return { model, folder, home, start };
+/** One application for the tests of a `describe` block. A test may start it again, and leaves it running. */
+function startedOnce() {
+  const start = startOnce(async () => {
+    const model = await startModelServer();
+    const home = makeFolder();
+    const folder = makeFolder({ 'a.txt': 'one\n' });
+    const environment = nothingBut(
+      agentEnvironment({ home, tools: agentToolsIn(join(makeFolder(), 'tools')), modelUrl: model.url }),
+    );
+    const { folder: sample } = await bundleAgentPlugin(makeFolder());
+    const startAnother = (): Promise<Application> =>
+      startApplication({ folder, home, environment, builtinPackages: [sample] });
+    const application = await startAnother();
+    async function end(): Promise<void> {
+      await application[Symbol.asyncDispose]();
+      await model.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    }
+    return { model, folder, home, application, startAnother, [Symbol.asyncDispose]: end };
+  });
+  return async () => {
+    const started = await start();
+    started.model.forgetSteps();
+    return { ...started, agents: await new Agents(started.application.page).open() };
+  };
 }
 
 /** A prompt for which the person must allow something first. */
@@ -91,90 +105,115 @@ async function allow(agents: Agents, prompt: string, then: string): Promise<void
 const isTalkOnce = async (agents: Agents, text: string): Promise<boolean> =>
   (await agents.part('Talk').textContent())!.split(text).length === 2;
 
-test(
-  'Claude writes once it may, asks, is interrupted and goes on; without a login it fails with a code',
-  { timeout: 600_000 },
-  async () => {
-    const { model, folder, start } = await startWith();
-    await using application = await start();
-    const agents = await new Agents(application.page).open();
+describe('sessions', () => {
+  const running = startedOnce();
+
+  // The first of them, since the notice of any other failure would come as well.
+  test('a session that fails while its window is minimized leads back to itself', { timeout: 600_000 }, async () => {
+    const { model, application, agents } = await running();
     await agents.begin('claude');
-    const file = join(folder, 'new.txt');
-    const write = { tool: 'Write', input: { file_path: file, content: 'written\n' } };
+    const hidden = Promise.withResolvers<void>();
+    const refusals = Array.from({ length: 12 }, () => ({ status: 401, until: hidden.promise }));
+    model.next(...refusals);
+    await agents.send('Without a login');
+    await agents.begin('codex');
+    const [window] = await application.person.windows();
+    await application.release();
+    await application.person.minimize(window!);
+    hidden.resolve();
+    const ledgers = join(application.userData, 'agent-ledgers/sample.agents/*.json');
+    const stored = (): string =>
+      globSync(ledgers)
+        .map((file) => readFileSync(file, 'utf8'))
+        .join('');
+    await expect.poll(stored, PATIENT).toContain('claude_authentication_failed');
+    // The notice comes a moment later. The driver would make the page believe again that it has the keyboard.
+    await pause(5000);
+    await application.join();
+    const browser = application.page.context().browser()!;
+    await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
+    expect(await application.person.windows()).toEqual([]);
+    await clickNotice(browser);
+    await expect.poll(() => application.person.windows(), PATIENT).toEqual([window]);
+    await new Agents(application.page).says('Session', 'failed, claude_authentication_failed');
+  });
 
-    model.next(write, { text: 'Not then.' }, write, { text: ['Writ', 'ten now.'] });
-    await agents.send('Write the file');
-    await agents.press('Deny');
-    await agents.says('Talk', 'Not then.');
-    expect(existsSync(file)).toBe(false);
-    await agents.says('Session', 'awaiting-input');
-    await allow(agents, 'Write it all the same', 'Written now.');
-    expect(readFileSync(file, 'utf8')).toBe('written\n');
-    await agents.says('Session', '480 tokens');
+  test(
+    'Claude writes once it may, asks, is interrupted and goes on; without a login it fails with a code',
+    { timeout: 600_000 },
+    async () => {
+      const { model, folder, application, agents } = await running();
+      await agents.begin('claude');
+      const file = join(folder, 'new.txt');
+      const write = { tool: 'Write', input: { file_path: file, content: 'written\n' } };
 
-    const options = ['Red', 'Blue'].map((label) => ({ label, description: label }));
-    const questions = [{ question: 'Which colour?', header: 'Colour', multiSelect: false, options }];
-    model.next({ tool: 'AskUserQuestion', input: { questions } }, { text: 'Thank you.' });
-    await agents.send('Ask me');
-    await agents.press('Blue — Blue');
-    await agents.says('Talk', 'Thank you.');
-    await application.takePicture('agent-session');
+      model.next(write, { text: 'Not then.' }, write, { text: ['Writ', 'ten now.'] });
+      await agents.send('Write the file');
+      await agents.press('Deny');
+      await agents.says('Talk', 'Not then.');
+      expect(existsSync(file)).toBe(false);
+      await agents.says('Session', 'awaiting-input');
+      await allow(agents, 'Write it all the same', 'Written now.');
+      expect(readFileSync(file, 'utf8')).toBe('written\n');
+      await agents.says('Session', '480 tokens');
 
-    await agents.part('Model').fill('sonnet');
-    await agents.part('Effort').fill('low');
-    model.next({ endless: 'on and on ' }, { text: 'From the queue.' });
-    await agents.send('Talk');
-    await agents.says('Talk', 'on and on');
-    await agents.send('The next one', 'Queue');
-    await agents.press('Interrupt');
-    await agents.says('Talk', 'From the queue.');
-    await agents.says('Session', 'awaiting-input, sound');
-    expect(await agents.part('Session').textContent()).not.toContain(' 0 micros');
+      const options = ['Red', 'Blue'].map((label) => ({ label, description: label }));
+      const questions = [{ question: 'Which colour?', header: 'Colour', multiSelect: false, options }];
+      model.next({ tool: 'AskUserQuestion', input: { questions } }, { text: 'Thank you.' });
+      await agents.send('Ask me');
+      await agents.press('Blue — Blue');
+      await agents.says('Talk', 'Thank you.');
+      await application.takePicture('agent-session');
 
-    model.next({ text: ['Slowly ', 'done.'], pauseMs: 4000 }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
-    await agents.send('Take your time');
-    await agents.send('Without a login', 'Queue');
-    await agents.says('Session', 'failed, claude_authentication_failed');
-  },
-);
+      await agents.part('Model').fill('sonnet');
+      await agents.part('Effort').fill('low');
+      model.next({ endless: 'on and on ' }, { text: 'From the queue.' });
+      await agents.send('Talk');
+      await agents.says('Talk', 'on and on');
+      await agents.send('The next one', 'Queue');
+      await agents.press('Interrupt');
+      await agents.says('Talk', 'From the queue.');
+      await agents.says('Session', 'awaiting-input, sound');
+      expect(await agents.part('Session').textContent()).not.toContain(' 0 micros');
 
-test('a session that fails while its window is minimized leads back to itself', { timeout: 600_000 }, async () => {
-  const { model, start } = await startWith();
-  await using application = await start();
-  const agents = await new Agents(application.page).open();
-  await agents.begin('claude');
-  const hidden = Promise.withResolvers<void>();
-  const refusals = Array.from({ length: 12 }, () => ({ status: 401, until: hidden.promise }));
-  model.next(...refusals);
-  await agents.send('Without a login');
-  await agents.begin('codex');
-  const [window] = await application.person.windows();
-  await application.release();
-  await application.person.minimize(window!);
-  hidden.resolve();
-  const ledgers = join(application.userData, 'agent-ledgers/sample.agents/*.json');
-  const stored = (): string =>
-    globSync(ledgers)
-      .map((file) => readFileSync(file, 'utf8'))
-      .join('');
-  await expect.poll(stored, PATIENT).toContain('claude_authentication_failed');
-  // The notice comes a moment later. The driver would make the page believe again that it has the keyboard.
-  await pause(5000);
-  await application.join();
-  const browser = application.page.context().browser()!;
-  await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
-  expect(await application.person.windows()).toEqual([]);
-  await clickNotice(browser);
-  await expect.poll(() => application.person.windows(), PATIENT).toEqual([window]);
-  await new Agents(application.page).says('Session', 'failed, claude_authentication_failed');
+      model.next({ text: ['Slowly ', 'done.'], pauseMs: 4000 }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
+      await agents.send('Take your time');
+      await agents.send('Without a login', 'Queue');
+      await agents.says('Session', 'failed, claude_authentication_failed');
+      await agents.part('Model').fill('default');
+      await agents.part('Effort').fill('');
+    },
+  );
+
+  test(
+    'a second instance sees new tasks at once, and leaves a running session alone',
+    { timeout: 600_000 },
+    async () => {
+      const { model, startAnother, agents } = await running();
+      await agents.begin('claude');
+      model.next({ text: ['Still ', 'here.'], pauseMs: 20_000 });
+      await agents.send('Take your time');
+      await using second = await startAnother();
+      const others = await new Agents(second.page).open();
+      await others.says('Tasks', 'Task of claude (running)');
+      await agents.says('Talk', 'Still here.');
+      await others.begin('copilot');
+      await agents.says('Tasks', 'Task of copilot (awaiting-input)');
+      model.next({ text: 'Both go on.' });
+      await agents.send('And now?');
+      await agents.says('Talk', 'Both go on.');
+      await others.says('Session', 'awaiting-input');
+    },
+  );
 });
 
-test('Codex runs a command, sees a picture, and comes back after a restart', { timeout: 600_000 }, async () => {
-  const { model, folder, start } = await startWith();
-  writeFileSync(join(folder, 'dot.png'), PNG.sync.write(new PNG({ width: 2, height: 2 })));
-  {
-    await using application = await start();
-    const agents = await new Agents(application.page).open();
+describe('sessions that go on in another life of the application', () => {
+  const running = startedOnce();
+
+  test('Codex runs a command, sees a picture, and comes back after a restart', { timeout: 600_000 }, async () => {
+    const { model, folder, application, ...started } = await running();
+    let { agents } = started;
+    writeFileSync(join(folder, 'dot.png'), PNG.sync.write(new PNG({ width: 2, height: 2 })));
     await agents.begin('codex');
     model.next({ tool: 'exec_command', input: { cmd: 'touch made.txt' } }, { text: 'Made it.' });
     await allow(agents, 'Make a file', 'Made it.');
@@ -188,27 +227,25 @@ test('Codex runs a command, sees a picture, and comes back after a restart', { t
     await agents.says('Session', 'awaiting-input');
     await application.person.close((await application.person.windows())[0]!);
     expect(await application.ended()).toBe(0);
-  }
-  await using application = await start();
-  const agents = await new Agents(application.page).open();
-  await agents.press('1. Task of codex (interrupted)');
-  await agents.says('Talk', 'A dot.');
-  await agents.press('Resume');
-  await agents.says('Last', 'Resume: done');
-  model.next({ text: 'Back again.' });
-  await agents.send('Go on');
-  await agents.says('Talk', 'Back again.');
-  expect([await isTalkOnce(agents, 'Made it.'), await isTalkOnce(agents, 'A dot.')]).toEqual([true, true]);
-});
 
-test(
-  'Copilot is found by a word that came in two pieces; killed tools and hosts leave sessions that go on',
-  { timeout: 600_000 },
-  async () => {
-    const { model, folder, home, start } = await startWith();
-    {
-      await using application = await start();
-      const agents = await new Agents(application.page).open();
+    await application.start();
+    agents = await new Agents(application.page).open();
+    await agents.press(/^\d\. Task of codex \(interrupted\)$/);
+    await agents.says('Talk', 'A dot.');
+    await agents.press('Resume');
+    await agents.says('Last', 'Resume: done');
+    model.next({ text: 'Back again.' });
+    await agents.send('Go on');
+    await agents.says('Talk', 'Back again.');
+    expect([await isTalkOnce(agents, 'Made it.'), await isTalkOnce(agents, 'A dot.')]).toEqual([true, true]);
+  });
+
+  test(
+    'Copilot is found by a word that came in two pieces; killed tools and hosts leave sessions that go on',
+    { timeout: 600_000 },
+    async () => {
+      const { model, folder, home, application, ...started } = await running();
+      let { agents } = started;
       await agents.begin('copilot');
       model.next(
         { tool: 'create', input: { path: join(folder, 'c.txt'), file_text: 'c' } },
@@ -242,35 +279,16 @@ test(
       await agents.send('Again');
       await agents.says('Talk', 'more more');
       await application.kill();
-    }
-    expect(processesWith(home)).toEqual([]);
-    await using application = await start();
-    const agents = await new Agents(application.page).open();
-    await agents.press('1. Task of copilot (interrupted)');
-    await agents.press('Resume');
-    await agents.says('Last', 'Resume: done');
-    model.next({ text: 'Here I am.' });
-    await agents.send('Still there?');
-    await agents.says('Talk', 'Here I am.');
-    expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
-  },
-);
-
-test('a second instance sees new tasks at once, and leaves a running session alone', { timeout: 600_000 }, async () => {
-  const { model, start } = await startWith();
-  await using first = await start();
-  const agents = await new Agents(first.page).open();
-  await agents.begin('claude');
-  model.next({ text: ['Still ', 'here.'], pauseMs: 20_000 });
-  await agents.send('Take your time');
-  await using second = await start();
-  const others = await new Agents(second.page).open();
-  await others.says('Tasks', '1. Task of claude (running)');
-  await agents.says('Talk', 'Still here.');
-  await others.begin('codex');
-  await agents.says('Tasks', 'Task of codex (awaiting-input)');
-  model.next({ text: 'Both go on.' });
-  await agents.send('And now?');
-  await agents.says('Talk', 'Both go on.');
-  await others.says('Session', 'awaiting-input');
+      expect(processesWith(home)).toEqual([]);
+      await application.start();
+      agents = await new Agents(application.page).open();
+      await agents.press(/^\d\. Task of copilot \(interrupted\)$/);
+      await agents.press('Resume');
+      await agents.says('Last', 'Resume: done');
+      model.next({ text: 'Here I am.' });
+      await agents.send('Still there?');
+      await agents.says('Talk', 'Here I am.');
+      expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
+    },
+  );
 });

@@ -8,8 +8,9 @@ import { type Application, startApplication } from '../../driver/application.ts'
 import { openAssistants } from '../../driver/assistants.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeRepository } from '../../driver/fixture.ts';
+import { commitAll, makeFolder, makeRepository } from '../../driver/fixture.ts';
 import { freePort } from '../../driver/free-port.ts';
+import { startOnce } from '../../driver/start-once.ts';
 import { startWithOurNode, testing } from '../../driver/testing.ts';
 import { AgentPanel, connectAgent, textOf } from '../../plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
@@ -30,24 +31,46 @@ async function askAboutSelection({ page }: Application, instruction: string, lin
   return chat;
 }
 
+const SCRIPT = 'agent-script.json';
+const PAGE = '<p>1 tea</p>\r\n<p>More</p>\r\n';
+const FIRST_PRICE = 'export const price = (): number => Math.max(tax(), 10);';
+const FILES = {
+  'a.html': PAGE,
+  'a.txt': 'const a = 1;\n',
+  'main.js': 'const cost = (count) => {\n  const total = 10 * count;\n  return total;\n};\ncost(-2);\n',
+  'price.ts': `${FIRST_PRICE}\nconst tax = (): number => 2;\n`,
+  'shop.ts': "import { price } from './price';\n\nexport const total = 3 * price();\n",
+  'tsconfig.json': '{ "compilerOptions": { "strict": true } }\n',
+  [SCRIPT]: '{}',
+};
+
+const start = startOnce(async () => {
+  const port = await freePort();
+  const folder = commitAll(makeFolder(FILES));
+  const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
+  const application = await startApplication({ folder, builtinPackages: [sample] });
+  return { application, folder, port, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+});
+
+/** The application, with what its agent is to do. */
+async function startWith(script: object) {
+  const started = await start();
+  writeFileSync(join(started.folder, SCRIPT), JSON.stringify(script));
+  return started;
+}
+
 test('an agent changes the selected text of a file, and the person applies it', { timeout: 300_000 }, async () => {
-  const text = '<p>1 tea</p>\r\n<p>More</p>\r\n';
-  const folder = makeRepository({
-    'a.html': text,
-    'agent-script.json': JSON.stringify({
-      'inline-chat': {
-        report: {
-          schema: 'ide.inline-chat@1',
-          revision: '$request.origin.revision',
-          explanation: 'It is two now.',
-          replacement: '<p>2 tea</p>',
-        },
-        files: { 'a.html': text.replace('1', '2') },
+  const { application, folder } = await startWith({
+    'inline-chat': {
+      report: {
+        schema: 'ide.inline-chat@1',
+        revision: '$request.origin.revision',
+        explanation: 'It is two now.',
+        replacement: '<p>2 tea</p>',
       },
-    }),
+      files: { 'a.html': PAGE.replace('1', '2') },
+    },
   });
-  const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startApplication({ folder, builtinPackages: [sample] });
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.html');
@@ -56,25 +79,20 @@ test('an agent changes the selected text of a file, and the person applies it', 
   await chat.getByRole('button', { name: 'Review the change' }).click();
   const review = page.getByRole('button', { name: 'Apply without verification' });
   await review.waitFor();
-  expect(readFileSync(join(folder, 'a.html'), 'utf8')).toBe(text);
+  expect(readFileSync(join(folder, 'a.html'), 'utf8')).toBe(PAGE);
   await review.click();
   await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
   await editing.text.getByText('<p>2 tea</p>').waitFor(PATIENT);
   await page.keyboard.press('Control+s');
-  await expect.poll(() => readFileSync(join(folder, 'a.html'), 'utf8'), PATIENT).toBe(text.replace('1', '2'));
+  await expect.poll(() => readFileSync(join(folder, 'a.html'), 'utf8'), PATIENT).toBe(PAGE.replace('1', '2'));
 });
 
 test('an agent explains a stop once the person has seen what it gets', { timeout: 300_000 }, async () => {
-  const folder = makeRepository({
-    'main.js': 'const price = (count) => {\n  const total = 10 * count;\n  return total;\n};\nprice(-2);\n',
-    'agent-script.json': JSON.stringify({
-      'debug.explain-stop': {
-        report: { identity: '$stop', summary: 'The count is negative.', hypotheses: [], nextSteps: [] },
-      },
-    }),
+  const { application } = await startWith({
+    'debug.explain-stop': {
+      report: { identity: '$stop', summary: 'The count is negative.', hypotheses: [], nextSteps: [] },
+    },
   });
-  const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startApplication({ folder, builtinPackages: [sample] });
   const { page, editing, breakAt, stoppedAt, panel } = debugging(application);
   await editing.open('main.js');
   await breakAt('return total');
@@ -89,6 +107,8 @@ test('an agent explains a stop once the person has seen what it gets', { timeout
   await panel.getByText('The count is negative.').waitFor(PATIENT);
   await page.keyboard.press('F10');
   await panel.getByText('For the previous stop').waitFor();
+  await page.keyboard.press('F5');
+  await editing.text.locator('.cm-debug-line').waitFor({ state: 'detached', ...PATIENT });
 });
 
 test('test failures go to an agent only once the person has seen them', { timeout: 300_000 }, async () => {
@@ -122,12 +142,7 @@ test('test failures go to an agent only once the person has seen them', { timeou
 });
 
 test('a plugin that is switched off in mid-task ends it with one notice', { timeout: 300_000 }, async () => {
-  const folder = makeRepository({
-    'a.txt': 'const a = 1;\n',
-    'agent-script.json': JSON.stringify({ 'inline-chat': { report: {}, delayMs: 200_000 } }),
-  });
-  const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { application } = await startWith({ 'inline-chat': { report: {}, delayMs: 200_000 } });
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.txt');
@@ -149,21 +164,14 @@ test('a plugin that is switched off in mid-task ends it with one notice', { time
   await page.getByText('const a = 1;').click({ button: 'right', position: { x: 20, y: 5 } });
   await page.getByRole('menuitem').first().waitFor();
   expect(await page.getByRole('menuitem', { name: 'AI', exact: true }).count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await page.locator('[data-pinned=plugins]').click();
+  await page.locator('.plugin-card').getByRole('switch').check();
 });
 
 test('an agent from outside works on a task with the tools of the workbench', { timeout: 400_000 }, async () => {
-  const first = 'export const price = (): number => Math.max(tax(), 10);';
-  const price = `${first}\nconst tax = (): number => 2;\n`;
-  const shop = "import { price } from './price';\n\nexport const total = 3 * price();\n";
-  const folder = makeRepository({
-    'tsconfig.json': '{ "compilerOptions": { "strict": true } }\n',
-    'price.ts': price,
-    'shop.ts': shop,
-    'agent-script.json': JSON.stringify({ 'inline-chat': { report: {}, delayMs: 350_000 } }),
-  });
-  const port = await freePort();
-  const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
-  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { 'price.ts': price, 'shop.ts': shop } = FILES;
+  const { application, folder, port } = await startWith({ 'inline-chat': { report: {}, delayMs: 350_000 } });
   const { page } = application;
   const editing = new Editing(application);
   const panel = await new AgentPanel(page).open();
@@ -171,7 +179,7 @@ test('an agent from outside works on a task with the tools of the workbench', { 
   await panel.says('Gateway', 'leader bind-complete serving');
 
   await editing.open('price.ts');
-  await askAboutSelection(application, 'Call it cost', first);
+  await askAboutSelection(application, 'Call it cost', FIRST_PRICE);
   await page.getByRole('button', { name: 'Connect an external agent' }).click(PATIENT);
   await application.answer('Open the route');
   await page.getByText('An external agent can work on the task now').waitFor(PATIENT);

@@ -6,7 +6,7 @@ import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder, makeProject } from '../../driver/fixture.ts';
 import { endProcesses, parentOf, processesWith } from '../../driver/processes.ts';
-import { startOnce } from '../../driver/start-once.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 
 const ODD_NAME = 'w é(1)+@';
 
@@ -28,7 +28,7 @@ const running = startOnce(async () => {
   const folder = join(parent, 'link');
   symlinkSync(join(parent, ODD_NAME), folder);
   const application = await startApplication({ folder });
-  return { application, folder, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, parent) };
 });
 
 /** The list takes no Enter in its first moments, so that a line break is not taken for a choice. */

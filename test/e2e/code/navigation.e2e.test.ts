@@ -4,16 +4,10 @@ import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication, type Application } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeProject } from '../../driver/fixture.ts';
+import { makeFolder, makeProject } from '../../driver/fixture.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 
 const ODD_NAME = 'w é(1)+@';
-
-function makeLinkedProject(files: Readonly<Record<string, string>>): string {
-  const entries = Object.entries(files).map(([name, text]) => [join(ODD_NAME, name), text]);
-  const parent = makeProject(Object.fromEntries(entries));
-  symlinkSync(join(parent, ODD_NAME), join(parent, 'link'));
-  return join(parent, 'link');
-}
 
 function changeSettings({ userData }: Application, changes: object): void {
   const file = join(userData, 'settings.json');
@@ -26,8 +20,9 @@ async function textOf(editor: Locator): Promise<string> {
   return (await editor.locator('> .cm-line').allTextContents()).join('\n');
 }
 
+const COMPILER_OPTIONS = { strict: true, module: 'esnext', moduleResolution: 'bundler' };
+
 const TIDES = {
-  'tsconfig.json': '{ "compilerOptions": { "strict": true, "module": "esnext", "moduleResolution": "bundler" } }\n',
   'tides.ts': [
     'export function heightAt(hour: number): number {\n  return hour > 12 ? heightAt(hour - 12) : hour;\n}',
     'export function high(): number {\n  return heightAt(6);\n}',
@@ -38,9 +33,33 @@ const TIDES = {
   'curve.ts': "import { heightAt, range } from './tides';\n\nexport const curve = [heightAt(1), range(), range()];\n",
 };
 
+const STYLE = '/* #region tides */\na {\n  color: #ff0000;\n}\nb {\n  top: 0;\n}\n/* #endregion */\n';
+
+/** Each test has its own files: those in "moon" are a TypeScript project of their own. */
+const FILES = {
+  'tsconfig.json': JSON.stringify({ compilerOptions: COMPILER_OPTIONS, exclude: ['moon'] }),
+  ...TIDES,
+  'moon/tsconfig.json': JSON.stringify({ compilerOptions: COMPILER_OPTIONS }),
+  'moon/phases.ts': 'export function waning(): number {\n  return 1;\n}\n',
+  'moon/orbit.ts': "import { waning } from './phases';\n\nexport const orbit = waning();\n",
+  'moon/main.ts': "import {waning} from './phases';\nwaning( );\n// see ./orbit.ts#L3\n",
+  'style.css': STYLE,
+  'page.html': '<section>tide</section>\n',
+  'entry.cjs': "if (require.main === module) require('node:fs').writeFileSync(__dirname + '/ran.txt', 'ran');\n",
+};
+
+const running = startOnce(async () => {
+  const parent = makeFolder(
+    Object.fromEntries(Object.entries(FILES).map(([name, text]) => [join(ODD_NAME, name), text])),
+  );
+  const folder = join(parent, 'link');
+  symlinkSync(join(parent, ODD_NAME), folder);
+  const application = await startApplication({ folder });
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, parent) };
+});
+
 test('references are counted, peeked, edited in the peek, listed, and followed to their callers', async () => {
-  const folder = makeLinkedProject(TIDES);
-  await using application = await startApplication({ folder });
+  const { application, folder } = await running();
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('tides.ts');
@@ -106,11 +125,7 @@ test('references are counted, peeked, edited in the peek, listed, and followed t
 });
 
 test('F12 right after opening leads to the other file; a file is formatted on demand and on save', async () => {
-  const folder = makeLinkedProject({
-    ...TIDES,
-    'main.ts': "import {low} from './tides';\nlow( );\n// see ./curve.ts#L3\n",
-  });
-  await using application = await startApplication({ folder });
+  const { application, folder } = await running();
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('main.ts');
@@ -119,33 +134,33 @@ test('F12 right after opening leads to the other file; a file is formatted on de
     .nth(1)
     .click({ position: { x: 12, y: 8 } });
   await page.keyboard.press('F12');
-  await editing.text.locator('.cm-activeLine', { hasText: 'export function low' }).waitFor();
+  await editing.text.locator('.cm-activeLine', { hasText: 'export function waning' }).waitFor();
 
   await editing.tab('main.ts').click();
   await editing.text.getByText('// see').hover();
   await page.keyboard.down('Control');
   await page.locator('.cm-lsp-link-active').click();
   await page.keyboard.up('Control');
-  await editing.text.locator('.cm-activeLine', { hasText: 'export const curve' }).waitFor();
+  await editing.text.locator('.cm-activeLine', { hasText: 'export const orbit' }).waitFor();
 
   await editing.tab('main.ts').click();
   await page.keyboard.press('Shift+Alt+F');
-  await expect.poll(() => textOf(editing.text)).toContain("import { low } from './tides';\nlow();");
+  await expect.poll(() => textOf(editing.text)).toContain("import { waning } from './phases';\nwaning();");
   changeSettings(application, { formatOnSave: true, codeLens: false, semanticHighlighting: false });
-  await editing.tab('tides.ts').click();
+  await editing.tab('phases.ts').click();
   await expect.poll(() => page.locator('.cm-code-lens, .cm-semantic-function').allTextContents()).toEqual([]);
   await editing.tab(/^main\.ts/).click();
   await editing.text.getByText('// see').click();
   await page.keyboard.press('Control+End');
-  await page.keyboard.type('low( )  ;');
+  await page.keyboard.type('waning( )  ;');
   await page.keyboard.press('Control+s');
-  await expect.poll(() => readFileSync(join(folder, 'main.ts'), 'utf8')).toMatch(/L3\nlow\(\);\n?$/);
+  await expect.poll(() => readFileSync(join(folder, 'moon/main.ts'), 'utf8')).toMatch(/L3\nwaning\(\);\n?$/);
+  changeSettings(application, { formatOnSave: false, codeLens: true, semanticHighlighting: true });
+  await page.locator('.cm-semantic-function:visible').first().waitFor();
 });
 
 test('a colour is picked and undone in one step; both tags of an element change; the server’s regions fold', async () => {
-  const style = '/* #region tides */\na {\n  color: #ff0000;\n}\nb {\n  top: 0;\n}\n/* #endregion */\n';
-  const folder = makeLinkedProject({ 'style.css': style, 'page.html': '<section>tide</section>\n' });
-  await using application = await startApplication({ folder });
+  const { application } = await running();
   const { page } = application;
   const editing = new Editing(application);
   changeSettings(application, { linkedEditing: true });
@@ -157,7 +172,7 @@ test('a colour is picked and undone in one step; both tags of an element change;
   await page.getByRole('button', { name: 'rgb(0, 0, 255)' }).click();
   expect(await textOf(editing.text)).toContain('color: rgb(0, 0, 255);');
   await page.keyboard.press('Control+z');
-  await expect.poll(() => textOf(editing.text)).toBe(style);
+  await expect.poll(() => textOf(editing.text)).toBe(STYLE);
   await editing.run('Fold all regions');
   await editing.text.getByText('top').waitFor({ state: 'detached' });
 
@@ -193,10 +208,8 @@ test('clangd, added in the settings, brings inlay hints, semantic colours and a 
 });
 
 test('the lens above an entry point runs its file', async () => {
-  const program = "if (require.main === module) require('node:fs').writeFileSync(__dirname + '/ran.txt', 'ran');\n";
-  const folder = makeProject({ 'tide.cjs': program });
-  await using application = await startApplication({ folder });
-  await new Editing(application).open('tide.cjs');
+  const { application, folder } = await running();
+  await new Editing(application).open('entry.cjs');
   await application.page.locator('.cm-code-lens-action').getByText('Run').click();
   await application.page
     .getByRole('option', { name: /^Node\.js/ })

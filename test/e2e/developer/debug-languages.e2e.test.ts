@@ -9,7 +9,7 @@ import { startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { processesWith } from '../../driver/processes.ts';
-import { startOnce } from '../../driver/start-once.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 import { lacks, program } from '../../program.ts';
 
 const GO = `package main
@@ -55,7 +55,7 @@ const running = startOnce(async () => {
     settings: { languageServers: [] },
     environment: { PATH },
   });
-  return { application, folder, venv, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+  return { application, folder, venv, [Symbol.asyncDispose]: endingWith(application, folder) };
 });
 
 async function begin(configuration?: object) {

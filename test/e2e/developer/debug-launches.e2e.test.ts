@@ -7,7 +7,7 @@ import { startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { parentOf, processesWith } from '../../driver/processes.ts';
-import { startOnce } from '../../driver/start-once.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 import { lacks } from '../../program.ts';
 
 const TICKS = 'setInterval(() => {\n  const answer = 42;\n  globalThis.last = answer;\n}, 50);\n';
@@ -40,7 +40,7 @@ const running = startOnce(async () => {
       const configurations = [{ name: 'App', type: 'node', ...configuration }];
       writeFileSync(join(folder, '.vscode/launch.json'), JSON.stringify({ configurations }));
     },
-    [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
+    [Symbol.asyncDispose]: endingWith(application, folder),
   };
 });
 

@@ -6,7 +6,7 @@ import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { patience } from '../../driver/shell-terminal.ts';
-import { startOnce } from '../../driver/start-once.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 
 const long = { timeout: 300_000 };
 
@@ -38,10 +38,11 @@ const running = startOnce(async () => {
     'leaking.cjs': LEAKING,
   });
   // The profiles name their sources by the real path, the window by the link.
-  const link = join(makeFolder(), 'link');
+  const linked = makeFolder();
+  const link = join(linked, 'link');
   symlinkSync(folder, link);
   const application = await startApplication({ folder: link, settings: { languageServers: [] } });
-  return { application, folder, link, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+  return { application, folder, link, [Symbol.asyncDispose]: endingWith(application, folder, linked) };
 });
 
 test('an imported report marks the lines, until they are edited', long, async () => {

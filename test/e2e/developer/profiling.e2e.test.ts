@@ -15,7 +15,7 @@ import { type Application, startApplication } from '../../driver/application.ts'
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder, makeProject, makeRepository } from '../../driver/fixture.ts';
 import { processesWith } from '../../driver/processes.ts';
-import { startOnce } from '../../driver/start-once.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 import { lacks, program } from '../../program.ts';
 
 const patience = { timeout: 60_000 };
@@ -75,10 +75,11 @@ const running = startOnce(async () => {
   const folder = makeFolder({ ...files, ...BUSY.go, ...BUSY.c, 'module/work.test': 'mine' });
   cpSync(resolve('node_modules/tsx'), join(folder, 'node_modules/tsx'), { recursive: true });
   symlinkSync(resolve('node_modules/esbuild'), join(folder, 'node_modules/esbuild'));
-  const link = join(makeFolder(), 'link');
+  const linked = makeFolder();
+  const link = join(linked, 'link');
   symlinkSync(folder, link);
   const application = await start(link);
-  return { application, folder, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder, linked) };
 });
 
 /** Without the tabs and profiles of the test before. */

@@ -1,13 +1,13 @@
 /** Agents' sessions in a project under version control, as the person sees them in the sample's panel. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
-import { expect, onTestFailed, onTestFinished } from 'vitest';
+import { expect, onTestFailed } from 'vitest';
 import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, nothingBut } from '#test/agents/tools.ts';
 import { startApplication } from '../../driver/application.ts';
-import { makeFolder, makeProject } from '../../driver/fixture.ts';
+import { makeFolder } from '../../driver/fixture.ts';
 import { bundleAgentPlugin } from './package.ts';
 import { program } from '../../program.ts';
 
@@ -17,16 +17,18 @@ export function git(cwd: string, ...args: readonly string[]): string {
   return execFileSync(program('git'), args, { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();
 }
 
-/** The application with the sample's panel open, and agent tools that a scripted model tells what to do. */
+/**
+ * The application with the sample's panel open, and agent tools that a scripted model tells what to do. All of it ends
+ * with what this answers.
+ */
 export async function startInRepository(
   files: Readonly<Record<string, string>>,
   gatewayPort?: number,
   packages: readonly string[] = [],
 ) {
   const model = await startModelServer();
-  onTestFinished(() => model.close());
   const home = makeFolder();
-  const folder = makeProject(files);
+  const folder = makeFolder(files);
   git(folder, 'init', '--quiet');
   // Delivered commits are the person's.
   git(folder, 'config', 'user.name', 'Ann');
@@ -62,5 +64,10 @@ export async function startInRepository(
     await says('Talk', said);
     await says('Session', 'awaiting-input');
   };
-  return { application, folder, model, page, part, press, says, run };
+  async function end(): Promise<void> {
+    await application[Symbol.asyncDispose]();
+    await model.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+  return { application, folder, model, page, part, press, says, run, [Symbol.asyncDispose]: end };
 }

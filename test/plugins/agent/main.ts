@@ -47,6 +47,8 @@ export const activate = plugin((client) => {
   let rows: Loose[] = [];
   let talk: Talk | undefined;
   let status = 'Ready';
+  /** Of the last refresh. A session that only begins can't be read yet, which must not hide what a button has done. */
+  let trouble = '';
   let figures: Loose = null;
   let groups: Loose[] = [];
   let stream: Loose;
@@ -89,9 +91,10 @@ export const activate = plugin((client) => {
     next ??= work.then(async () => {
       next = undefined;
       try {
+        trouble = '';
         await refresh();
       } catch (error) {
-        status = (error as Error).message;
+        trouble = (error as Error).message;
         show();
       }
     });
@@ -190,7 +193,7 @@ export const activate = plugin((client) => {
   /** What changes by itself. The fields and buttons stay as they are. */
   function show(): void {
     if (!view) return;
-    view.fill('status', status);
+    view.fill('status', [status, trouble].filter(Boolean).join(' — '));
     view.fill(
       'tasks',
       ...rows.map(({ task, session }, index) =>

@@ -26,6 +26,7 @@ import {
   SHARED_KEYS,
 } from '#core/shared/settings/scopes.ts';
 import { errorCode, fileError } from '../filesystem/file-errors.ts';
+import { observationTurn } from '../platform/paths/observations.ts';
 import { WorkspaceBoundStore } from '../workspace/bound-store.ts';
 import type { SettingsLayer } from './layer-filter.ts';
 import { pluginStateFilesForUninstall } from './plugin-state-files.ts';
@@ -47,8 +48,8 @@ export interface SettingsStoreOptions {
 
 /**
  * The host's one owner of settings. Each window sees the files of its own project over the person's
- * own; a change goes to the file where it takes effect. Nothing is kept here: every call reads the
- * files, through a cache that notices when one changed.
+ * own; a change goes to the file where it takes effect. Every call reads the files, through a cache
+ * that notices when one changed. Only the plugins' switches are kept, for one turn of the event loop.
  */
 export class SettingsStore extends WorkspaceBoundStore {
   readonly userFile: string;
@@ -57,6 +58,8 @@ export class SettingsStore extends WorkspaceBoundStore {
   readonly #layers: SettingsFileLayers;
   readonly #listeners = new Set<() => void>();
   #machineKeys: PluginMachineKeys = () => 'all';
+  /** The plugins' states by folder, as of one turn. */
+  #pluginStates = { turn: -1, byFolder: new Map<string | null, SettingsSnapshot['plugins']>() };
 
   constructor(options: SettingsStoreOptions) {
     super(options.initialFolder ?? null);
@@ -252,9 +255,12 @@ export class SettingsStore extends WorkspaceBoundStore {
     return Object.fromEntries(states);
   }
 
-  /** Whether a plugin runs in the window's project. Where nobody chose, those of the product do. */
+  /**
+   * Whether a plugin runs in the window's project. Where nobody chose, those of the product do. A plugin's work asks it
+   * hundreds of times a second, and several times at each step.
+   */
   pluginEnabled(id: string, builtin: boolean): boolean {
-    return pluginEnabledFromStates(pluginStateOf(this.get().plugins, id)) ?? builtin;
+    return pluginEnabledFromStates(pluginStateOf(this.#pluginsThisTurn(), id)) ?? builtin;
   }
 
   /** Which file each option of a plugin comes from. */
@@ -270,6 +276,18 @@ export class SettingsStore extends WorkspaceBoundStore {
         Object.keys(pluginStateOf(plugins, id)?.config ?? {}).map((key) => [key, origin] as const),
       ),
     );
+  }
+
+  #pluginsThisTurn(): SettingsSnapshot['plugins'] {
+    const turn = observationTurn();
+    if (this.#pluginStates.turn !== turn) this.#pluginStates = { turn, byFolder: new Map() };
+    const { byFolder } = this.#pluginStates;
+    const folder = this.activeFolder;
+    const known = byFolder.get(folder);
+    if (known) return known;
+    const { plugins } = this.getFor(folder);
+    byFolder.set(folder, plugins);
+    return plugins;
   }
 
   #layersFor(folder: string | null): SettingsLayers {
@@ -288,6 +306,7 @@ export class SettingsStore extends WorkspaceBoundStore {
   }
 
   #write(file: string, scope: SettingScope, change: SettingsChange, replace = false): void {
+    this.#pluginStates.turn = -1;
     this.#layers.write(file, scope, change, { replace });
     for (const listener of this.#listeners) listener();
   }

@@ -9,8 +9,9 @@ import { type Application, startApplication } from '../../../driver/application.
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
 import { placeInstalledPackages } from '../../../driver/plugin-packages.ts';
-import { openPlugins, openVault, press, vaultVersions, zipped } from '../../../driver/plugins.ts';
+import { openPlugins, openVault, press, removeLastPlugin, vaultVersions, zipped } from '../../../driver/plugins.ts';
 import { canMount, SmallDisk } from '../../../driver/small-disk.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 const patience = { timeout: 60_000 };
@@ -25,14 +26,21 @@ function paneOf(application: Application) {
   };
 }
 
+/** Without any plugin, as each test that uses it leaves it. */
+const bare = startOnce(async () => {
+  const application = await startApplication({ folder: makeFolder() });
+  await openPlugins(application);
+  await paneOf(application).shows('No plugins yet');
+  expect(application.output).not.toContain('plugin');
+  return application;
+});
+
 test('the pane installs an archive, says why it refuses others, and exports a secret at the removal', async () => {
   const sample = await bundleSamplePlugin('commands', makeProject(), { capabilities: ['secrets'] });
-  await using application = await startApplication({ folder: makeProject() });
+  const application = await bare();
   const { userData } = application;
   const { open, card, press, shows } = paneOf(application);
   await open();
-  await shows('No plugins yet');
-  expect(application.output).not.toContain('plugin');
 
   const linked = versionOf('linked', '1.0.0');
   symlinkSync('/etc/passwd', join(linked, 'link'));
@@ -98,7 +106,8 @@ test('shipped plugins run, and one whose entry has changed is blocked alone, wit
 
 test('a version that fails to start gives way to the old one, whose permissions are to be decided again', async () => {
   const asks = { capabilities: ['secrets'] };
-  await using application = await startApplication({});
+  const old = versionOf('notes', '1.0.0', asks);
+  const application = await bare();
   const { open, card, press } = paneOf(application);
   const install = async (folder: string): Promise<void> => {
     await press('Install from folder');
@@ -106,16 +115,21 @@ test('a version that fails to start gives way to the old one, whose permissions 
     await application.answer('Allow');
   };
   await open();
-  await install(versionOf('notes', '1.0.0', asks));
+  await install(old);
   await card('notes').getByRole('switch').check();
   await card('notes').getByText('Running').waitFor();
   await install(versionOf('notes', '2.0.0', asks, 'export function activate() { throw new Error("no"); }'));
   const journal = join(application.userData, 'plugin-update-journal.json');
   await expect.poll(() => readFileSync(journal, 'utf8'), patience).toMatch('"rolled-back"');
   await card('1.0.0').getByText('Running').waitFor();
+  const plugins = join(application.userData, 'plugins');
+  await expect.poll(() => readdirSync(plugins), patience).toEqual(['notes']);
+  expect(filesOf(join(plugins, 'notes'))).toEqual(filesOf(old));
   await card('notes').getByText('Permissions', { exact: true }).click();
   await card('notes').getByText('Allowed: 0 of 1').waitFor();
   await application.takePicture('plugin-rolled-back');
+
+  await removeLastPlugin(application);
 }, 240_000);
 
 test('instances that start together all run their plugins, also under a journal that is too new to change', async () => {
@@ -173,7 +187,7 @@ test.runIf(canMount())(
 
 test('what a plugin has saved outlives an update with a migration, and goes where the person says at its removal', async () => {
   const [first, second] = await vaultVersions();
-  await using application = await startApplication({ folder: makeProject() });
+  const application = await bare();
   const { userData } = application;
   const { open, card, press, shows } = paneOf(application);
   await open();

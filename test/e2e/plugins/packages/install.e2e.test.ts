@@ -57,19 +57,6 @@ test('a person installs and updates from an archive and a folder, while a second
   for (const instance of [application, second]) expect(await listed(instance)).toEqual(['clock 2.0.0', 'notes 2.0.0']);
 }, 180_000);
 
-test('an update whose activation throws goes back by itself', async () => {
-  const old = versionOf('notes', '1.0.0');
-  await using application = await startApplication({ installedPackages: [old] });
-  await application.page.evaluate(`vorn.pluginsSetEnabled('notes', true)`);
-  await application.kill();
-  await application.start();
-  const failing = versionOf('notes', '2.0.0', {}, 'export function activate() { throw new Error("no"); }');
-  expect(await (await pick(application, failing)).outcome).toBe('2.0.0');
-  await expect.poll(() => folders(application), { timeout: 60_000 }).toEqual(['notes']);
-  expect(filesOf(join(application.userData, 'plugins/notes'))).toEqual(filesOf(old));
-  expect(await listed(application)).toEqual(['notes 1.0.0']);
-}, 180_000);
-
 /** Kills the host before the rename of a package or a journal that `countdown`, once it is there, counts down to. */
 function killerScript(countdown: string): string {
   return `

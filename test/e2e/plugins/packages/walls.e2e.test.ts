@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { appendFileSync, copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -12,9 +12,10 @@ import type { PluginContainerCapacityReport } from '#contracts/plugin-api/worker
 import { PLUGIN_CONTAINER_CONTENT_SECURITY_POLICY } from '#core/main/plugin-host/runtime/containers/pages/container-session.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
-import { makeProject } from '../../../driver/fixture.ts';
+import { makeFolder, makeProject } from '../../../driver/fixture.ts';
 import { openPlugins, press } from '../../../driver/plugins.ts';
 import { commandLine, processesWith } from '../../../driver/processes.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 import { program } from '../../../program.ts';
 
@@ -82,6 +83,13 @@ class Plugins {
     }
   }
 
+  /** So that nothing of them runs in the next test. */
+  async switchOff(...ids: string[]): Promise<void> {
+    await this.show();
+    for (const id of ids) await this.card(id).getByRole('switch').uncheck();
+    await expect.poll(async () => (await this.capacity()).containers, SLOWLY).toEqual([]);
+  }
+
   async decide(id: string, capability: string, button: 'Allow' | 'Revoke'): Promise<void> {
     await this.show();
     const row = this.card(id).locator(`[data-capability=${capability}]`);
@@ -135,10 +143,37 @@ class Plugins {
   }
 }
 
+const UNRULY = ['garble', 'map', 'cycle', 'sparse', 'port', 'flood'];
+/** Found out only after a while, so they do it side by side. */
+const SLOW = { eater: 'eat', spinner: 'spin' };
+
+/** Each test switches on its own plugins, and off again. */
+const running = startOnce(async () => {
+  const folder = makeFolder({ 'a.txt': 'text', 'typed.txt': '' });
+  const accepted = join(makeFolder(), 'accepted');
+  const watch = `import { subscribe } from 'node:diagnostics_channel';
+    import { appendFileSync } from 'node:fs';
+    subscribe('net.server.socket', ({ socket }) => appendFileSync(${JSON.stringify(accepted)}, socket.localPort + '\\n'));`;
+  const installedPackages = await Promise.all([
+    sample('roads', ['greet', 'roads'], { capabilities: ['files-workspace', 'http'] }),
+    sample('unruly', ['greet', ...UNRULY]),
+    ...Object.entries(SLOW).map(([id, deed]) => sample(id, ['greet', deed])),
+    ...['calm', 'first', 'second'].map((id) => sample(id, ['greet'])),
+    sample('vcs', ['relink', 'status', 'unlink', 'launch'], { ...GIT, capabilities: ['exec'] }),
+  ]);
+  const application = await startApplication({
+    folder,
+    installedPackages,
+    environment: { NODE_OPTIONS: `--import=${join(makeFolder({ 'watch.mjs': watch }), 'watch.mjs')}` },
+  });
+  return Object.assign(application, { folder, accepted: () => readFileSync(accepted, 'utf8').trim().split('\n') });
+});
+
 test(
   'what is denied is refused in every family of calls, what is granted works, and both outlast a restart',
   async () => {
-    const folder = makeProject({ 'a.txt': 'text' });
+    const application = await running();
+    const { folder } = application;
     const secretSlots = [
       { id: 'token', title: 'Token', kind: 'utf8-text', scope: 'project', cardinality: 'single', maxBytes: 256 },
     ];
@@ -150,7 +185,6 @@ test(
       { ...GIT, capabilities, optionalCapabilities: ['files-private'], secretSlots },
       { settings },
     );
-    await using application = await startApplication({ folder });
     const plugins = new Plugins(application);
     await plugins.show();
     await plugins.press('Install from folder');
@@ -176,6 +210,7 @@ test(
     await application.kill();
     await application.start();
     expect(await probe()).toEqual(['data']);
+    await plugins.switchOff('walls');
   },
   LONG,
 );
@@ -183,12 +218,8 @@ test(
 test(
   'no road leads from an installed plugin to a listener or to the host’s own port',
   async () => {
-    const folder = makeProject({
-      'watch.mjs': `import { subscribe } from 'node:diagnostics_channel';
-      import { appendFileSync } from 'node:fs';
-      subscribe('net.server.socket', ({ socket }) => appendFileSync(import.meta.dirname + '/accepted', socket.localPort + '\\n'));`,
-    });
-    const accepted = () => readFileSync(join(folder, 'accepted'), 'utf8').trim().split('\n');
+    const application = await running();
+    const { folder, accepted } = application;
     let arrivals = 0;
     const tcp = createServer((socket) => (arrivals++, socket.destroy())).listen(0);
     const udp = createSocket({ type: 'udp6' }, () => arrivals++).bind(0);
@@ -197,27 +228,23 @@ test(
       udp.close();
     });
     await Promise.all([once(tcp, 'listening'), once(udp, 'listening')]);
-    await using application = await startApplication({
-      folder,
-      installedPackages: [await sample('walls', ['greet', 'roads'], { capabilities: ['files-workspace', 'http'] })],
-      environment: { NODE_OPTIONS: `--import=${join(folder, 'watch.mjs')}` },
-    });
     const plugins = new Plugins(application);
-    await plugins.switchOn('walls');
-    await plugins.greet('walls');
+    await plugins.switchOn('roads');
+    await plugins.greet('roads');
     const before = accepted();
     const ports = [(tcp.address() as AddressInfo).port, udp.address().port];
     const targets = [
       ['127.0.0.1', ...ports],
       ['localhost', ...ports],
-      ['127.0.0.1', Number(before[0]), ports[1]],
+      ['127.0.0.1', Number(before.at(-1)), ports[1]],
     ];
     writeFileSync(join(folder, 'job.json'), JSON.stringify(targets));
-    expect(await plugins.ask('walls', 'roads')).toEqual({ tried: 39, open: [] });
-    const { containerId } = await plugins.containerOf('walls');
+    expect(await plugins.ask('roads', 'roads')).toEqual({ tried: 39, open: [] });
+    const { containerId } = await plugins.containerOf('roads');
     const walls = await application.page.evaluate(`vorn.automationContainerContainment('${containerId}')`);
     expect(walls).toMatchObject({ fetchBlocked: true, servedCsp: PLUGIN_CONTAINER_CONTENT_SECURITY_POLICY });
     expect({ arrivals, accepted: accepted() }).toEqual({ arrivals: 0, accepted: before });
+    await plugins.switchOff('roads');
   },
   LONG,
 );
@@ -230,7 +257,7 @@ test(
       /stopped responding|process has ended.*(no call in flight|unresponsive)/,
     ];
     const reasons: Record<string, RegExp> = {
-      ...Object.fromEntries(['garble', 'map', 'cycle', 'sparse', 'port', 'flood'].map((cause) => [cause, invalid])),
+      ...Object.fromEntries(UNRULY.map((cause) => [cause, invalid])),
       SIGKILL: /process has ended.*killed/,
       eat: /process has ended.*MiB of memory/,
       spin: silent,
@@ -241,27 +268,16 @@ test(
       spin: /cpu_exceeded|unresponsive/,
       SIGSTOP: /unresponsive/,
     };
-    // Found out only after a while, so they do it side by side.
-    const slow = { eater: 'eat', spinner: 'spin' };
-    const others = Object.keys(reasons).filter((cause) => !Object.values(slow).includes(cause));
-    const deeds = others.filter((cause) => !cause.startsWith('SIG'));
-    await using application = await startApplication({
-      folder: makeProject({ 'a.txt': '' }),
-      installedPackages: await Promise.all([
-        sample('unruly', ['greet', ...deeds]),
-        sample('eater', ['greet', 'eat']),
-        sample('spinner', ['greet', 'spin']),
-        sample('calm', ['greet']),
-      ]),
-    });
+    const others = Object.keys(reasons).filter((cause) => !Object.values(SLOW).includes(cause));
+    const application = await running();
     const plugins = new Plugins(application);
     const editing = new Editing(application);
-    await plugins.switchOn('unruly', ...Object.keys(slow), 'calm');
+    await plugins.switchOn('unruly', ...Object.keys(SLOW), 'calm');
     const calm = await plugins.greet('calm');
 
     async function misbehave(id: string, cause: string): Promise<number> {
       const pid = await plugins.greet(id);
-      await editing.open('a.txt');
+      await editing.open('typed.txt');
       if (cause.startsWith('SIG')) process.kill(pid, cause);
       else await plugins.start(id, cause);
       await editing.type(`${cause} `);
@@ -283,11 +299,12 @@ test(
     }
 
     const waiting: [string, string, number][] = [];
-    for (const [id, cause] of Object.entries(slow)) waiting.push([id, cause, await misbehave(id, cause)]);
+    for (const [id, cause] of Object.entries(SLOW)) waiting.push([id, cause, await misbehave(id, cause)]);
     for (const one of waiting) await endsAndStartsAgain(...one);
     for (const cause of others) await endsAndStartsAgain('unruly', cause, await misbehave('unruly', cause));
-    for (const id of ['unruly', ...Object.keys(slow)]) await plugins.greet(id);
+    for (const id of ['unruly', ...Object.keys(SLOW)]) await plugins.greet(id);
     expect(await plugins.greet('calm')).toBe(calm);
+    await plugins.switchOff('unruly', ...Object.keys(SLOW), 'calm');
   },
   LONG,
 );
@@ -295,10 +312,7 @@ test(
 test(
   'one of two plugins is stopped, and both run again after the window’s process was killed',
   async () => {
-    await using application = await startApplication({
-      folder: makeProject({ 'a.txt': '' }),
-      installedPackages: [await sample('first', ['greet']), await sample('second', ['greet'])],
-    });
+    const application = await running();
     const plugins = new Plugins(application);
     await plugins.switchOn('first', 'second');
     const [first, second] = [await plugins.greet('first'), await plugins.greet('second')];
@@ -314,7 +328,9 @@ test(
     expect(await plugins.greet('second')).toBe(second);
 
     const containers = [await plugins.greet('first'), second];
-    const bearer = await application.page.evaluate('vorn.pluginsRuntimeList().then(([entry]) => entry.principal)');
+    const bearer = await application.page.evaluate(
+      'vorn.pluginsRuntimeList().then((all) => all.find(({ id }) => id === "first").principal)',
+    );
     const isHonoured = () =>
       application.page.evaluate(
         `vorn.pluginToolRelinkStatus(${JSON.stringify(bearer)}, 'git').then(() => true, () => false)`,
@@ -334,6 +350,7 @@ test(
     await expect.poll(() => isAlive(loaded), SLOWLY).toBe(false);
     await application.join();
     await plugins.greet('second');
+    await plugins.switchOff('first', 'second');
   },
   LONG,
 );
@@ -344,12 +361,7 @@ test(
     const git = join(makeProject(), 'git');
     copyFileSync(program('git'), git);
     const printed = execFileSync(git, ['version'], { encoding: 'utf8' }).trim();
-    await using application = await startApplication({
-      folder: makeProject({ 'a.txt': '' }),
-      installedPackages: [
-        await sample('vcs', ['relink', 'status', 'unlink', 'launch'], { ...GIT, capabilities: ['exec'] }),
-      ],
-    });
+    const application = await running();
     const plugins = new Plugins(application);
     const relink = () => plugins.ask('vcs', 'relink', () => application.choose(git));
     await plugins.switchOn('vcs');
@@ -368,6 +380,8 @@ test(
     writeFileSync(links, '{"format":');
     expect(await relink()).toEqual({ failed: 'tool_unreadable' });
     expect(readFileSync(links, 'utf8')).toBe('{"format":');
+    rmSync(links);
+    await plugins.switchOff('vcs');
   },
   LONG,
 );
