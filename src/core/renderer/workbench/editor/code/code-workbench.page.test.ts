@@ -84,7 +84,9 @@ test('a Python refresh renews the Python files of its own folder alone', async (
 
   hub.refreshPythonLanguageServers('/w/', 'linux');
   const renewed = ['/w/a.py', '/w/B.PYI'];
-  await expect.poll(() => host.log).toEqual(['close', 'open'].flatMap((act) => renewed.map((path) => `${act} ${path}`)));
+  await expect
+    .poll(() => host.log)
+    .toEqual(['close', 'open'].flatMap((act) => renewed.map((path) => `${act} ${path}`)));
   await askAll();
   expect(host.requests.map(({ document }) => document.filePath)).toEqual(paths.slice(0, 2));
   expect([...hub.diagnostics.fileMetadata()].map(({ filePath }) => filePath)).toEqual(paths.slice(2));
