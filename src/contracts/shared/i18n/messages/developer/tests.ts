@@ -39,6 +39,10 @@ export const tests = {
     en: '{count, plural, one {# test} other {# tests}} in {files, plural, one {# file} other {# files}}',
     ru: '{count, plural, one {# тест} few {# теста} many {# тестов} other {# теста}} в {files, plural, one {# файле} few {# файлах} many {# файлах} other {# файлах}}',
   },
+  filesLeftOut: {
+    en: '{count, plural, one {# more test file is} other {# more test files are}} not listed. Open a file to run its tests.',
+    ru: '{count, plural, one {Ещё # файл с тестами не показан} few {Ещё # файла с тестами не показаны} many {Ещё # файлов с тестами не показано} other {Ещё # файла с тестами не показано}}. Откройте файл, чтобы запустить его тесты.',
+  },
   counts: {
     en: '{{passed}} passed, {{failed}} failed, {{skipped}} skipped{errored, plural, =0 {} one {, # error} other {, # errors}}',
     ru: 'пройдено: {{passed}}, упало: {{failed}}, пропущено: {{skipped}}{errored, plural, =0 {} one {, # ошибка} few {, # ошибки} many {, # ошибок} other {, # ошибки}}',
@@ -53,6 +57,10 @@ export const tests = {
   unsaved: {
     en: '{{path}} has unsaved changes. The tests run what was saved.',
     ru: 'В {{path}} есть несохранённые изменения. Тесты запускают сохранённый текст.',
+  },
+  withoutCoverage: {
+    en: 'The tests of {{path}} ran, but left no coverage that could be read.',
+    ru: 'Тесты из {{path}} выполнены, но не оставили читаемого отчёта о покрытии.',
   },
   runHistory: { en: 'Recent runs', ru: 'Недавние запуски' },
   currentRun: { en: 'Current run', ru: 'Текущий запуск' },
