@@ -75,6 +75,10 @@ export const tests = {
   stop: { en: 'Stop', ru: 'Остановить' },
   rerun: { en: 'Rerun', ru: 'Повторить' },
   revealTerminal: { en: 'Show terminal', ru: 'Показать терминал' },
+  noTerminal: {
+    en: 'This run has no terminal, or it was closed.',
+    ru: 'У этого запуска нет терминала, или он закрыт.',
+  },
   sendFailuresToAgent: { en: 'Send failures to agent', ru: 'Отправить ошибки агенту' },
   stagingFailures: { en: 'Sending failures…', ru: 'Отправка ошибок…' },
   failuresStaged: { en: 'Failures sent to the agent: {{count}}', ru: 'Агенту отправлено ошибок: {{count}}' },
