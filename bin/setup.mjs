@@ -144,7 +144,8 @@ export const isOnPath = (...names) =>
 const canInstall = () => process.platform === 'linux' && process.getuid() === 0 && isOnPath('apt-get');
 
 function missingPackages(forTests, forBench) {
-  const browser = isOnPath(...browsers) ? [] : ['chromium'];
+  // Without the sandbox's own package an ordinary user gets no window where user namespaces are barred.
+  const browser = isOnPath(...browsers) ? [] : ['chromium', 'chromium-sandbox'];
   return forTests || forBench ? [...browser, ...missingProgramPackages({ bench: forBench })] : browser;
 }
 
