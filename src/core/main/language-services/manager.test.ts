@@ -385,7 +385,7 @@ describe('a tool of the host', () => {
     await loan.request({ ...hover, document });
     for (const times of [1, 2]) {
       await manager.openDocument(document);
-      await expect.poll(told, { timeout: 10_000 }).toEqual(Array.from({ length: times }, () => 'bad'));
+      await expect.poll(told).toEqual(Array.from({ length: times }, () => 'bad'));
       manager.closeDocument(document.filePath);
     }
   });
