@@ -14,6 +14,12 @@ function installedBrowser(): string | undefined {
 const executablePath = installedBrowser();
 const switches = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
 
+/** Code that any process can run: its tests need none of their own. */
+const pure = ['contracts', 'core/shared', 'core/renderer', 'core/bridge', 'product/shared'].map(
+  (folder) => `src/${folder}/**/*.test.ts`,
+);
+const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
+
 const endToEnd = {
   setupFiles: ['test/patience.ts', 'test/displays.ts'],
   environment: 'node',
@@ -32,7 +38,19 @@ export default defineConfig({
           name: 'node',
           setupFiles: ['test/patience.ts'],
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'],
-          exclude: ['**/*.page.test.ts', '**/*.e2e.test.ts'],
+          exclude: [...withApplication, ...pure],
+          environment: 'node',
+          testTimeout: 60_000,
+        },
+      },
+      // A thread starts in less than half the processor time of a process.
+      {
+        test: {
+          name: 'pure',
+          pool: 'threads',
+          setupFiles: ['test/patience.ts'],
+          include: pure,
+          exclude: withApplication,
           environment: 'node',
           testTimeout: 60_000,
         },

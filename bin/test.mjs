@@ -11,6 +11,8 @@ const tools = join(root, 'node_modules/.bin');
 const environment = { ...process.env, PATH: [tools, withoutShims(process.env.PATH)].join(delimiter) };
 // An application that sees it drops the front of its search path as npm's own, and with it what a test put there.
 delete environment.npm_lifecycle_event;
+// Most tests have a home folder of their own, where Go would compile its whole standard library again.
+environment.GOCACHE ??= join(root, 'node_modules/.cache/go');
 const folders = process.argv.slice(2).map((folder) => relative(root, resolvePath(process.env.INIT_CWD ?? '', folder)));
 /** An application with its browser and display keeps about two processors busy. */
 const applicationsAtOnce = Math.max(1, Math.floor(availableParallelism() / 2));
@@ -106,7 +108,7 @@ await runScript(async () => {
   ]);
   const total = { passed: 0, skipped: 0, failed: [], unsteady: [] };
   // One after the other: the application would be slow beside all the others, and its tests would time out.
-  const tests = [await test(['node', 'page'], ['--retry=1'], total), await testEndToEnd(total)];
+  const tests = [await test(['node', 'pure', 'page'], ['--retry=1'], total), await testEndToEnd(total)];
   for (const name of total.failed) console.log(`Failed: ${name}`);
   for (const name of total.unsteady) console.log(`Unsteady, passed only when run once more: ${name}`);
   const missing = missingProgramPackages();

@@ -31,7 +31,6 @@ const LONGEST = [
   'test/plugins/agent-gateway.e2e.test.ts',
   'test/e2e/developer/tests.e2e.test.ts',
   'test/e2e/plugins/packages/changes.e2e.test.ts',
-  'test/views/keyboard.e2e.test.ts',
   'test/e2e/plugins/tool-configuration.e2e.test.ts',
   'test/e2e/plugins/views/tabs.e2e.test.ts',
   'test/e2e/agents/assistants.e2e.test.ts',

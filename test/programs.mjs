@@ -54,6 +54,7 @@ export const PROGRAMS = {
   perf: { command: 'perf', package: 'linux-perf' },
   chromium: { command: 'chromium', package: 'chromium' },
   ps: { command: '/bin/ps', package: 'procps' },
+  pgrep: { command: 'pgrep', package: 'procps' },
 
   // Plugins and agents
   git: { command: 'git', package: 'git' },

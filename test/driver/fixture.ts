@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import { program } from '../program.ts';
 
 /** Makes a folder for one test with the files named, each with its text. */
 export function makeFolder(files: Readonly<Record<string, string>> = {}, parent = tmpdir()): string {
@@ -34,7 +35,7 @@ export function commitAll(folder: string): string {
     ['add', '--all'],
     ['commit', '-q', '-m', 'First'],
   ]) {
-    execFileSync('git', [...identity, ...args], { cwd: folder });
+    execFileSync(program('git'), [...identity, ...args], { cwd: folder });
   }
   return folder;
 }

@@ -3,16 +3,33 @@ import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { makeFolder } from '../driver/fixture.ts';
+import { startOnce } from '../driver/start-once.ts';
 
 const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}\n\n`).join('');
 
+/** Each test has files of its own. */
+const running = startOnce(async () => {
+  const folder = makeFolder({
+    'long.md': lines,
+    'empty.txt': '',
+    'links.md': '[live](https://example.org) [inert](other.md)\n',
+    'deep/target.txt': 'target',
+    'conflict.txt': lines,
+    '\\': 'one',
+    'a\\b': 'two',
+    'a/b': 'three',
+  });
+  symlinkSync('deep/target.txt', join(folder, 'link.txt'));
+  copyFileSync(new URL('../../resources/readme/workbench.png', import.meta.url), join(folder, 'picture.png'));
+  const application = await startApplication({ folder });
+  return Object.assign(application, { folder, editing: new Editing(application) });
+});
+
 test('an editor stays where it is while groups and previews come and go', async () => {
-  await using application = await startApplication({ folder: makeProject({ 'a.md': lines, 'b.txt': '' }) });
-  const { page } = application;
-  const editing = new Editing(application);
-  await editing.open('b.txt');
-  await editing.open('a.md');
+  const { page, editing } = await running();
+  await editing.open('empty.txt');
+  await editing.open('long.md');
   const scroller = page.locator('.cm-scroller', { hasText: 'line' });
   await scroller.evaluate((element) => (element.scrollTop = 6_000));
   const groups = page.locator('.editor-group');
@@ -30,17 +47,15 @@ test('an editor stays where it is while groups and previews come and go', async 
   await editing.run('Toggle preview');
   await isInPlace(1);
   const { width, height } = (await groups.boundingBox())!;
-  await editing.tab('a.md').dragTo(groups, { targetPosition: { x: width - 20, y: height / 2 } });
+  await editing.tab('long.md').dragTo(groups, { targetPosition: { x: width - 20, y: height / 2 } });
   await isInPlace(2);
+  await editing.tab('long.md').dragTo(editing.tab('empty.txt'));
+  await isInPlace(1);
 });
 
 test('a stranger finds the file in the title, a link’s file, the timeline, and no garbage in a picture', async () => {
-  const folder = makeProject({ 'a.md': '[live](https://example.org) [inert](other.md)\n', 'deep/b.txt': 'target' });
-  symlinkSync('deep/b.txt', join(folder, 'link.txt'));
-  copyFileSync(new URL('../../resources/readme/workbench.png', import.meta.url), join(folder, 'picture.png'));
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
+  const application = await running();
+  const { page, folder, editing } = application;
   await editing.open('link.txt');
   await expect.poll(() => editing.text.textContent()).toBe('target');
   await expect.poll(() => page.title()).toBe(`link.txt – ${basename(folder)} – Vorn`);
@@ -48,7 +63,7 @@ test('a stranger finds the file in the title, a link’s file, the timeline, and
   await editing.run('Toggle timeline');
   await page.getByRole('tab', { name: 'Timeline', selected: true }).waitFor();
 
-  await editing.open('a.md');
+  await editing.open('links.md');
   await editing.run('Toggle preview');
   const colorOf = (text: string): Promise<unknown> =>
     page
@@ -63,15 +78,13 @@ test('a stranger finds the file in the title, a link’s file, the timeline, and
 });
 
 test('a comparison opens at its first change', async () => {
-  const folder = makeProject({ 'a.txt': lines });
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
-  await editing.open('a.txt');
+  const application = await running();
+  const { page, folder, editing } = application;
+  await editing.open('conflict.txt');
   await page.keyboard.press('Control+End');
   await editing.type('mine');
-  writeFileSync(join(folder, 'a.txt'), `${lines}theirs`);
-  await editing.tab('a.txt: changed on disk, unsaved').waitFor();
+  writeFileSync(join(folder, 'conflict.txt'), `${lines}theirs`);
+  await editing.tab('conflict.txt: changed on disk, unsaved').waitFor();
   await page.keyboard.press('Control+s');
   await page.getByRole('dialog').waitFor();
   await application.takePicture('conflict');
@@ -80,10 +93,7 @@ test('a comparison opens at its first change', async () => {
 });
 
 test('a backslash in a name is a character like any other', async () => {
-  const folder = makeProject({ '\\': 'one', 'a\\b': 'two', 'a/b': 'three' });
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
+  const { page, folder, editing } = await running();
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true });
   await row('a').click();
   for (const [name, text] of Object.entries({ b: 'three', 'a\\b': 'two', '\\': 'one' })) {
@@ -91,9 +101,9 @@ test('a backslash in a name is a character like any other', async () => {
     await expect.poll(() => editing.text.textContent()).toBe(text);
     await expect.poll(() => row(name).getAttribute('aria-selected')).toBe('true');
   }
-  await page.getByRole('tree').focus();
+  await page.locator('#file-tree').focus();
   await page.keyboard.press('F2');
-  await page.locator('[role=tree] input').fill('c');
+  await page.locator('#file-tree input').fill('c');
   await page.keyboard.press('Enter');
   await editing.tab(/^c$/).waitFor();
   expect([existsSync(join(folder, '\\')), readFileSync(join(folder, 'c'), 'utf8')]).toEqual([false, 'one']);

@@ -10,10 +10,11 @@ import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject, makeRepository } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 import { PATIENT, SamplePanel } from './agent/panel.ts';
+import { program } from '../program.ts';
 
 function git(cwd: string, ...args: readonly string[]): string {
   const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org'];
-  return execFileSync('git', [...identity, ...args], { cwd, encoding: 'utf8' }).trim();
+  return execFileSync(program('git'), [...identity, ...args], { cwd, encoding: 'utf8' }).trim();
 }
 
 class Copies extends SamplePanel {

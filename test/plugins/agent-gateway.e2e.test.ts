@@ -11,6 +11,7 @@ import { freePort } from '../driver/free-port.ts';
 import { startOnce } from '../driver/start-once.ts';
 import { AgentPanel, connectAgent, textOf } from './agent/outside.ts';
 import { PATIENT } from './agent/panel.ts';
+import { program } from '../program.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
 const call = async (agent: Client, name: string, text: string) =>
@@ -161,7 +162,7 @@ test(
   { timeout: 900_000 },
   async () => {
     const { application: first, port, folder, start } = await running();
-    const commit = execFileSync('git', ['rev-parse', 'HEAD'], { cwd: folder, encoding: 'utf8' }).trim();
+    const commit = execFileSync(program('git'), ['rev-parse', 'HEAD'], { cwd: folder, encoding: 'utf8' }).trim();
     const owner = await new AgentPanel(first.page).open();
     await first.page.getByLabel('Base commit', { exact: true }).fill(commit);
     await owner.press('Open copy');

@@ -4,12 +4,14 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from './processes/package.ts';
-import { isRunning, PATIENT } from './processes/waiting.ts';
+import { PATIENT } from './processes/waiting.ts';
+import { program } from '../program.ts';
 
 const { nativeOperations } = PROCESSES_MANIFEST;
 const version = {
@@ -39,7 +41,7 @@ trailer <</Root 1 0 R>>
 
 test('a plugin colours the explorer from git, runs tools, launches terminals, gives its sidecar a typed secret and draws a PDF page', async () => {
   const folder = makeFolder({ 'kept.txt': '', 'changed.txt': '' });
-  const git = (line: string) => execFileSync('git', line.split(' '), { cwd: folder });
+  const git = (line: string) => execFileSync(program('git'), line.split(' '), { cwd: folder });
   git('init -q');
   git('add .');
   git('-c user.name=Tester -c user.email=tester@example.test commit -qm first');
@@ -122,8 +124,8 @@ test('a plugin colours the explorer from git, runs tools, launches terminals, gi
   ]);
   expect(corner).toEqual([255, 0, 0, 255]);
 
-  expect(isRunning(connected['pid'] as number)).toBe(true);
+  expect(isProcessAlive(connected['pid'] as number)).toBe(true);
   await page.evaluate(() => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled('bridges', false));
-  await expect.poll(() => isRunning(connected['pid'] as number), PATIENT).toBe(false);
+  await expect.poll(() => isProcessAlive(connected['pid'] as number), PATIENT).toBe(false);
   await expect.poll(() => coloured('modified')).toEqual([]);
 });

@@ -8,13 +8,14 @@ import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
 import { bundleSamplePlugin } from './bundle.ts';
+import { program } from '../program.ts';
 
 test('a plugin hears of the files that it follows, of saves and of the theme', async () => {
   const packages = mkdtempSync(join(tmpdir(), 'vorn-samples-'));
   onTestFinished(() => rmSync(packages, { recursive: true }));
   const sample = await bundleSamplePlugin('soundings', packages);
   const folder = makeProject({ 'a.txt': 'one\n', 'notes.md': 'one\n' });
-  const git = (...parameters: string[]) => execFileSync('git', parameters, { cwd: folder, stdio: 'pipe' });
+  const git = (...parameters: string[]) => execFileSync(program('git'), parameters, { cwd: folder, stdio: 'pipe' });
   const commit = (): void => {
     git('add', '.');
     git('-c', 'user.name=A', '-c', 'user.email=a@localhost', 'commit', '--quiet', '--message', 'Change');

@@ -5,6 +5,8 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { faultsFromView, faultsThroughPluginView } from './keyboard.ts';
+import { paint } from './theme.ts';
 import {
   DEVELOPER_VIEWS,
   dismissPopups,
@@ -43,24 +45,20 @@ async function seriousFindings(page: Page, rules: object): Promise<readonly stri
     );
 }
 
-const PREPARATIONS = new Map([
-  [PLUGIN_VIEWS, withSamplePlugins],
-  [DEVELOPER_VIEWS, withCode],
-]);
+const countPopups = (page: Page): Promise<number> =>
+  page.locator('[role=listbox], [role=menu], [role=dialog]').filter({ visible: true }).count();
 
+/** One application shows all views of an owner, each of them in both themes. */
 test.each([
-  ['the workbench', 'vorn-dark', WORKBENCH_VIEWS, EVERYTHING],
-  ['the workbench', 'light-modern', WORKBENCH_VIEWS, COLOURS],
-  ['a plugin', 'vorn-dark', PLUGIN_VIEWS, EVERYTHING],
-  ['a plugin', 'light-modern', PLUGIN_VIEWS, COLOURS],
-  ['the developer tools', 'vorn-dark', DEVELOPER_VIEWS, EVERYTHING],
-  ['the developer tools', 'light-modern', DEVELOPER_VIEWS, COLOURS],
-])(
-  'no view of %s has a serious fault for assistive technology, with %s',
-  async (_owner, theme, views, rules) => {
-    const prepare = PREPARATIONS.get(views);
-    const options = prepare ? await prepare() : { folder: makeTideProject() };
-    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ theme }) });
+  ['the workbench', WORKBENCH_VIEWS, () => ({ folder: makeTideProject() }), () => []],
+  ['a plugin', PLUGIN_VIEWS, withSamplePlugins, faultsThroughPluginView],
+  ['the developer tools', DEVELOPER_VIEWS, withCode, faultsFromView],
+] as const)(
+  'no view of %s has a serious fault for assistive technology or the keyboard, in a dark and a light theme',
+  async (_owner, views, prepare, keyboardFaults) => {
+    const options = await prepare();
+    const themes = ['vorn-dark', 'light-modern'];
+    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ theme: themes[0] }) });
     await using application = await startApplication({ ...options, home });
     const { page } = application;
     await page.locator('#file-tree .tree-row').first().waitFor();
@@ -71,10 +69,19 @@ test.each([
     for (const view of views) {
       await dismissPopups(page);
       await view.open(page, options.folder);
-      const findings = await seriousFindings(page, rules);
-      if (findings.length > 0) found[view.name] = findings;
+      const faults = await seriousFindings(page, EVERYTHING);
+      const popups = await countPopups(page);
+      // The next view begins with the theme that this one ends with.
+      await paint(page, themes.reverse()[0]!);
+      // A list that belongs to a place in the text doesn't outlast the change.
+      if ((await countPopups(page)) < popups) {
+        await dismissPopups(page);
+        await view.open(page, options.folder);
+      }
+      const all = [...faults, ...(await seriousFindings(page, COLOURS)), ...(await keyboardFaults(page))];
+      if (all.length > 0) found[view.name] = all;
     }
     expect(found).toEqual({});
   },
-  900_000,
+  1_200_000,
 );

@@ -3,11 +3,12 @@
  *
  *     node test/views/take-pictures.ts FOLDER [en|ru] [dark|light] [900|1440] [parts of views' names]
  */
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { type Application, startApplication } from '../driver/application.ts';
+import { paint } from './theme.ts';
 import {
   DEVELOPER_VIEWS,
   dismissPopups,
@@ -77,6 +78,7 @@ async function takePictures(
         }
         for (const { theme, id } of isChosen(view) ? themes : []) {
           await paint(page, id);
+          await pause(SETTLE_MS);
           await page.screenshot({ path: `${picture}-${theme}.png`, timeout: STEP_TIMEOUT_MS });
         }
         // Another theme closes some popups, so the next view begins with the one that is on.
@@ -84,21 +86,4 @@ async function takePictures(
       }
     }
   }
-}
-
-/** Changes the theme as a person does who edits the settings file: whatever is open stays open. */
-async function paint(page: Page, theme: string): Promise<void> {
-  const file = (await page.evaluate('vorn.getSettingsPath()')) as string;
-  const settings = readFileSync(file, 'utf8');
-  const changed = settings.replace(/("theme"\s*:\s*)"[^"]*"/, `$1"${theme}"`);
-  if (changed !== settings) {
-    const readGround = `getComputedStyle(document.documentElement).getPropertyValue('--bg')`;
-    const before = await page.evaluate(readGround);
-    // In one step: half a file would be told of.
-    writeFileSync(`${file}.new`, changed);
-    renameSync(`${file}.new`, file);
-    const end = performance.now() + STEP_TIMEOUT_MS;
-    while ((await page.evaluate(readGround)) === before && performance.now() < end) await pause(50);
-  }
-  await pause(SETTLE_MS);
 }

@@ -10,6 +10,7 @@ import { OUR_NODE } from '../driver/testing.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { bundleKnowledgePlugin } from '../plugins/elders/package.ts';
+import { program } from '../program.ts';
 
 /** A state of the workbench that a person may look at. Whoever opens one finds the state of the one before. */
 export interface WorkbenchView {
@@ -448,7 +449,7 @@ export async function withCode(): Promise<{
     ['add', '--all'],
     ['commit', '-qm', 'Seal letters with wax'],
   ]) {
-    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', ...args], { cwd: folder });
+    execFileSync(program('git'), ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', ...args], { cwd: folder });
   }
   installPackages(folder, 'vitest');
   const samples = [await bundleKnowledgePlugin(makeFolder()), await bundleAgentPlugin(makeFolder())];

@@ -122,7 +122,7 @@ test(
 test('“why” tells the commits of a symbol, and layers show what changed and what tests reach', long, async () => {
   const folder = makeProject({ 'a.ts': PROJECT['src/letters.ts'] });
   const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], { cwd: folder });
+    execFileSync(program('git'), ['-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], { cwd: folder });
   git('init', '-q');
   git('add', '.');
   git('commit', '-qm', 'Seal letters');

@@ -11,6 +11,7 @@ import { makeFolder } from '../../driver/fixture.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleCompanion } from '../../plugins/companion/package.ts';
 import { openCompanion } from '../../plugins/companion/panel.ts';
+import { program } from '../../program.ts';
 
 const long = { timeout: 300_000 };
 
@@ -20,6 +21,8 @@ const running = startOnce(async () => {
   const home = makeFolder();
   const quorvane = await startFakeQuorvane(home, undefined, (end) => ends.defer(end));
   const socket = join(home, 'agent');
+  // The agent comes in the same package.
+  const sshKeygen = program('sshKeygen');
   const agent = spawn('ssh-agent', ['-D', '-a', socket], { stdio: ['ignore', 'pipe', 'inherit'] });
   ends.defer(() => void agent.kill());
   await once(agent.stdout, 'data');
@@ -46,7 +49,7 @@ const running = startOnce(async () => {
       const file = join(home, '.ssh/boat');
       rmSync(join(home, '.ssh'), { recursive: true, force: true });
       mkdirSync(join(home, '.ssh'));
-      execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-C', 'boat', '-N', passphrase, '-f', file]);
+      execFileSync(sshKeygen, ['-q', '-t', 'ed25519', '-C', 'boat', '-N', passphrase, '-f', file]);
       execFileSync('ssh-add', ['-q', '-D'], { env });
     },
     keys: () => spawnSync('ssh-add', ['-l'], { env, encoding: 'utf8' }).stdout,
@@ -126,7 +129,7 @@ test(
     await expect.poll(() => quorvane.requests.length, { timeout: 60_000 }).toBe(1);
     await press('Write once');
 
-    const listed = execFileSync('pgrep', ['-f', runtime.root], { encoding: 'utf8' });
+    const listed = execFileSync(program('pgrep'), ['-f', runtime.root], { encoding: 'utf8' });
     const processes = listed.trim().split('\n').map(Number);
     expect(processes.length).toBeGreaterThan(0);
     await application.kill();
@@ -150,7 +153,7 @@ test(
 
 test('a window that is closed while the runtime starts leaves none of it', long, async () => {
   const { application, runtime, press } = await open();
-  const runtimes = () => spawnSync('pgrep', ['-f', runtime.executable], { encoding: 'utf8' }).stdout;
+  const runtimes = () => spawnSync(program('pgrep'), ['-f', runtime.executable], { encoding: 'utf8' }).stdout;
   await press('Start without end');
   await expect.poll(runtimes, { timeout: 60_000 }).not.toBe('');
   await application.person.close((await application.person.windows())[0]!);

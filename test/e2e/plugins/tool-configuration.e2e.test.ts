@@ -8,6 +8,7 @@ import { Editing } from '../../driver/editing.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleConfigTool, TOOL_FILES } from '../../plugins/configuration/tool.ts';
+import { program } from '../../program.ts';
 
 const TEXTS: Record<keyof typeof TOOL_FILES, string> = {
   json: '\ufeff{\r\n  // Mine.\r\n  "theme": "dark",\r\n  "mcp": {\r\n    "mine": 1\r\n  }\r\n}\r\n',
@@ -22,7 +23,7 @@ const running = startOnce(async () => {
   const folder = join(home, '.tool');
   mkdirSync(folder);
   for (const id of ids) writeFileSync(join(folder, TOOL_FILES[id]), TEXTS[id], { mode: 0o640 });
-  const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8' });
+  const git = (...args: string[]) => execFileSync(program('git'), ['-C', folder, ...args], { encoding: 'utf8' });
   git('init', '-q');
   git('add', '.');
   git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-qm', 'a');

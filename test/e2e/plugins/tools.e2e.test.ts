@@ -4,12 +4,13 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { startApplication } from '../../driver/application.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../plugins/bundle.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from '../../plugins/processes/package.ts';
-import { isRunning } from '../../plugins/processes/waiting.ts';
+import { program } from '../../program.ts';
 
 const SECRET = 'correct-horse-battery';
 const patience = { timeout: 60_000 };
@@ -51,7 +52,7 @@ function dockerManifest(): Partial<PluginManifest> {
 /** Both samples in a repository, with a stand-in for docker. */
 const running = startOnce(async () => {
   const folder = makeFolder({ 'src/notes.txt': '' });
-  for (const line of ['init -q', 'add .']) execFileSync('git', line.split(' '), { cwd: folder });
+  for (const line of ['init -q', 'add .']) execFileSync(program('git'), line.split(' '), { cwd: folder });
   writeFileSync(join(folder, '.git/handshake'), JSON.stringify(HANDSHAKE));
   const sample = await bundleSamplePlugin('toolbox', makeFolder({}), toolboxManifest());
   cpSync(makeFolder(PROCESSES_FILES), sample.folder, { recursive: true });
@@ -138,9 +139,9 @@ test("the product's plugin gets the projection of a container's inspection, and 
 test('a sidecar is stopped, helped by a child, killed into quarantine; a closed window leaves none', long, async () => {
   const { application, press, launchRoots } = await running();
   const stopped = await press('Start');
-  expect([isRunning(stopped), launchRoots().length]).toEqual([true, 1]);
+  expect([isProcessAlive(stopped), launchRoots().length]).toEqual([true, 1]);
   await press('Stop');
-  await expect.poll(() => [isRunning(stopped), launchRoots()], patience).toEqual([false, []]);
+  await expect.poll(() => [isProcessAlive(stopped), launchRoots()], patience).toEqual([false, []]);
   expect(await press('Framed')).toEqual({
     code: 0,
     answer: expect.objectContaining({ ok: true, correlationId: 'c1', value: { pid: expect.any(Number) } }),
@@ -155,8 +156,8 @@ test('a sidecar is stopped, helped by a child, killed into quarantine; a closed 
   }
   expect(await press('Start')).toContain('quarantined');
 
-  expect(left.map(isRunning)).toEqual([true, true]);
+  expect(left.map(isProcessAlive)).toEqual([true, true]);
   await application.person.close((await application.person.windows())[0]!);
   expect(await application.ended()).toBe(0);
-  await expect.poll(() => [left.filter(isRunning), launchRoots()], patience).toEqual([[], []]);
+  await expect.poll(() => [left.filter(isProcessAlive), launchRoots()], patience).toEqual([[], []]);
 });

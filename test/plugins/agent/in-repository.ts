@@ -9,11 +9,12 @@ import { agentEnvironment, agentToolsIn, nothingBut } from '#test/agents/tools.t
 import { startApplication } from '../../driver/application.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { bundleAgentPlugin } from './package.ts';
+import { program } from '../../program.ts';
 
 export const PATIENT = { timeout: 120_000 };
 
 export function git(cwd: string, ...args: readonly string[]): string {
-  return execFileSync('git', args, { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();
+  return execFileSync(program('git'), args, { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();
 }
 
 /**

@@ -1,9 +1,10 @@
 import { expect, it, vi } from 'vitest';
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import { isNativeProcessSnapshot } from '#contracts/plugin-api/workers/messages/processes.ts';
+import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { SECRET, startProcessHost } from './host.ts';
 import { PROCESSES_MANIFEST } from './package.ts';
-import { isRunning, PATIENT } from './waiting.ts';
+import { PATIENT } from './waiting.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -149,10 +150,10 @@ it('ends processes and runs with their plugin', async () => {
   const { stdout } = await start('sleep');
   await api.textStreamWait(stdout!, 0, 20_000, bearer);
   const pid = Number.parseInt((await api.textStreamRead(stdout!, 0, bearer)).text);
-  expect(isRunning(pid)).toBe(true);
+  expect(isProcessAlive(pid)).toBe(true);
   await api.pluginsSetEnabled('tools', false);
   await running;
-  await vi.waitFor(() => expect([isRunning(pid), launchRoots()]).toEqual([false, []]), PATIENT);
+  await vi.waitFor(() => expect([isProcessAlive(pid), launchRoots()]).toEqual([false, []]), PATIENT);
 });
 
 it('opens a declared tool in a terminal, once, and probes a command in one', async () => {

@@ -2,8 +2,9 @@ import { expect, test, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { startApplication } from '#test/driver/application.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from './package.ts';
-import { isRunning, PATIENT } from './waiting.ts';
+import { PATIENT } from './waiting.ts';
 
 test('a plugin starts, calls and loses a sidecar, runs git in its project, and leaves nothing behind', async () => {
   const contributes = { commands: [{ id: 'run', title: 'Run' }] };
@@ -59,10 +60,10 @@ test('a plugin starts, calls and loses a sidecar, runs git in its project, and l
     process.kill(pids[0]!, 'SIGKILL');
     await vi.waitFor(async () => expect((await seen.jsonValue()).exits).toEqual([-1]), PATIENT);
     left = pids.slice(1);
-    expect(left.map(isRunning)).toEqual([true, true]);
+    expect(left.map(isProcessAlive)).toEqual([true, true]);
     await application.person.close((await application.person.windows())[0] as string);
     expect(await application.ended()).toBe(0);
     await application.kill();
   }
-  await vi.waitFor(() => expect(left.filter(isRunning)).toEqual([]), PATIENT);
+  await vi.waitFor(() => expect(left.filter(isProcessAlive)).toEqual([]), PATIENT);
 });

@@ -2,9 +2,10 @@ import { appendFileSync, chmodSync } from 'node:fs';
 import { expect, it, vi } from 'vitest';
 import type { ServiceStartOptions } from '#contracts/plugin-api/workers/argument-primitives/process-calls.ts';
 import { apiOf } from '#core/main/bootstrap/testing.ts';
+import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { bearerOf, SECRET, startProcessHost } from './host.ts';
 import { HANDSHAKE } from './package.ts';
-import { isRunning, PATIENT } from './waiting.ts';
+import { PATIENT } from './waiting.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -51,7 +52,7 @@ it('starts a sidecar in a private place and calls it; its address, token and sec
   await expect(api.serviceSidecarCall(id, '/echo', GET, 'r', other)).rejects.toThrow('sidecar_unavailable');
   await Promise.all([api.serviceStop(id, other), elsewhere.serviceStop(id, stranger)]);
   for (const path of ['//other', '/a/../b', '@other/']) await expect(get(path)).rejects.toThrow('sidecar_unavailable');
-  expect(isRunning(seen.pid)).toBe(true);
+  expect(isProcessAlive(seen.pid)).toBe(true);
 });
 
 it('binds a typed secret where the manifest says, and cancels a call', async () => {
@@ -87,9 +88,9 @@ it.each<[string, (host: Started) => unknown]>([
 ])('leaves no process and no folder after %s, also not a grandchild that ignores the request', async (_name, end) => {
   const host = await withSidecar();
   const pids: number[] = [(await host.get('/echo')).pid, (await host.get('/stubborn')).pid];
-  expect([pids.map(isRunning), host.launchRoots().length]).toEqual([[true, true], 1]);
+  expect([pids.map(isProcessAlive), host.launchRoots().length]).toEqual([[true, true], 1]);
   await end(host);
-  await vi.waitFor(() => expect([pids.filter(isRunning), host.launchRoots()]).toEqual([[], []]), PATIENT);
+  await vi.waitFor(() => expect([pids.filter(isProcessAlive), host.launchRoots()]).toEqual([[], []]), PATIENT);
   expect(host.exits).toEqual([]);
 });
 
@@ -146,7 +147,9 @@ it('loses none of the output of short processes', async () => {
 it('relays between a framed sidecar and its child, and answers the call only when the child is gone', async () => {
   const { api, start, printed, exits } = await withSidecar();
   const wasRunning: boolean[] = [];
-  api.onServiceOutput(({ chunk }) => chunk.includes('"ok"') && wasRunning.push(isRunning(JSON.parse(chunk).value.pid)));
+  api.onServiceOutput(
+    ({ chunk }) => chunk.includes('"ok"') && wasRunning.push(isProcessAlive(JSON.parse(chunk).value.pid)),
+  );
   const id = await start(ASK);
   await vi.waitFor(() => expect(exits).toEqual([{ id, code: 0 }]), PATIENT);
   expect(JSON.parse(printed[id]!)).toMatchObject({ ok: true, correlationId: 'c1' });

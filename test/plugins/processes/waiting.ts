@@ -1,12 +1,1 @@
-import { execFileSync } from 'node:child_process';
-
 export const PATIENT = { timeout: 20_000 };
-
-/** An ended process that nobody has asked for yet counts as gone. */
-export function isRunning(pid: number): boolean {
-  try {
-    return execFileSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).trim()[0] !== 'Z';
-  } catch {
-    return false;
-  }
-}

@@ -11,6 +11,7 @@ import type { PermissionHostServiceCall } from '#core/main/plugin-host/services/
 import { createProductNativeHostServices } from './native-services.ts';
 import { createRunSshAdd } from './ssh-add.ts';
 import { PluginSshAgentHostService } from './ssh-agent.ts';
+import { program } from '#test/program.ts';
 
 type Entries = { readonly displayName: string; readonly entryRef: object }[];
 
@@ -32,7 +33,17 @@ async function start() {
   const folder = path.join(homeDir, '.ssh');
   mkdirSync(folder);
   const key = (name: string, phrase = ''): void => {
-    execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-C', name, '-N', phrase, '-f', path.join(folder, name)]);
+    execFileSync(program('sshKeygen'), [
+      '-q',
+      '-t',
+      'ed25519',
+      '-C',
+      name,
+      '-N',
+      phrase,
+      '-f',
+      path.join(folder, name),
+    ]);
   };
   const environment = await startAgent(homeDir);
   const clock = { now: 1000 };

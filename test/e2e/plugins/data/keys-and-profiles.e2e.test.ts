@@ -101,7 +101,7 @@ test('an imported key reaches ssh-keygen as a private file, which the start afte
 
 test('the shipped "git" clones a local repository, and is refused an address with a password', async () => {
   const folder = makeFolder({ 'origin/a.txt': 'text' });
-  const git = (...words: string[]) => execFileSync('git', words, { cwd: join(folder, 'origin') });
+  const git = (...words: string[]) => execFileSync(program('git'), words, { cwd: join(folder, 'origin') });
   git('init', '-q');
   git('add', '.');
   git('-c', 'user.name=A', '-c', 'user.email=a@example.test', 'commit', '-qm', 'First');

@@ -199,7 +199,7 @@ const shipped = startOnce(async () => {
   const jupyter = `http://127.0.0.1:${port}`;
   const folder = makeFolder({ 'main.py': '', '.gitignore': '.venv\n' });
   writeFileSync(join(folder, 'dot.png'), Buffer.from(DOT, 'base64'));
-  execFileSync('git', ['init', '-q'], { cwd: folder });
+  execFileSync(program('git'), ['init', '-q'], { cwd: folder });
   const venv = ['-m', 'venv', '--without-pip', '--system-site-packages', join(folder, '.venv')];
   execFileSync(program('systemPython'), venv);
   const target = (address: string) =>

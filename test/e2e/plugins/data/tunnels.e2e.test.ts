@@ -91,7 +91,7 @@ function keysIn(userData: string): string[] {
 
 /** The `ssh` that holds a port open. */
 function programAt(port: number): number {
-  return Number(execFileSync('lsof', ['-t', `-iTCP:${port}`, '-sTCP:LISTEN'], { encoding: 'utf8' }).trim());
+  return Number(execFileSync(program('lsof'), ['-t', `-iTCP:${port}`, '-sTCP:LISTEN'], { encoding: 'utf8' }).trim());
 }
 
 const permission = ({ page }: Application) =>

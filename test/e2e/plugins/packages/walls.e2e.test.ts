@@ -17,6 +17,7 @@ import { openPlugins, press } from '../../../driver/plugins.ts';
 import { commandLine, processesWith } from '../../../driver/processes.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
+import { program } from '../../../program.ts';
 
 const SLOWLY = { timeout: 60_000 };
 const LONG = 480_000;
@@ -358,7 +359,7 @@ test(
   'a relinked tool runs until its program changes, and a damaged list of links is left alone',
   async () => {
     const git = join(makeProject(), 'git');
-    copyFileSync(execFileSync('which', ['git'], { encoding: 'utf8' }).trim(), git);
+    copyFileSync(program('git'), git);
     const printed = execFileSync(git, ['version'], { encoding: 'utf8' }).trim();
     const application = await running();
     const plugins = new Plugins(application);

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
+import { program } from '../../../program.ts';
 
 const patience = { timeout: 15_000 };
 
@@ -12,7 +13,7 @@ const patience = { timeout: 15_000 };
 function makeRepository() {
   const folder = makeFolder({});
   const git = (line: string, input = ''): string =>
-    execFileSync('git', line.split(' '), { cwd: folder, input, encoding: 'utf8' }).trim();
+    execFileSync(program('git'), line.split(' '), { cwd: folder, input, encoding: 'utf8' }).trim();
   const data = (text: string): string => `data ${text.length}\n${text}\n`;
   const commit = (mark: number, subject: string, parents = ''): string =>
     `commit refs/heads/main\nmark :${mark}\ncommitter Ann <ann@example.test> ${mark} +0000\n${data(subject)}${parents}` +

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { createProcessExecution } from '../../platform/process/process-execution.ts';
 import { type CodeHistoryPorts, fileAtCommit, fileChurn, symbolHistory } from './code-history.ts';
+import { program } from '#test/program.ts';
 
 const { executeProcess } = createProcessExecution();
 
@@ -12,7 +13,11 @@ function repository() {
   const root = temporaryFolder();
   const env = { PATH: process.env['PATH'], HOME: root, GIT_CONFIG_NOSYSTEM: '1' };
   const git = (...args: string[]): string =>
-    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], { cwd: root, env, encoding: 'utf8' });
+    execFileSync(program('git'), ['-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], {
+      cwd: root,
+      env,
+      encoding: 'utf8',
+    });
   const write = (text: string): void => writeFileSync(path.join(root, 'a.ts'), text);
   const commit = (text: string, subject: string): string => {
     write(text);

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 
-import { temporaryFolder } from './temporary-folder.ts';
+import { memoryFolder } from './temporary-folder.ts';
 
 export interface CrashTrial<World> {
   /** Makes what stands before the operation, in a fresh folder. Keep the lease directory outside it. */
@@ -93,7 +93,7 @@ function interceptChanges(folder: string, step: (name: string) => void): () => v
 export async function crashBeforeEachStep<World>(trial: CrashTrial<World>): Promise<readonly string[]> {
   const crashes: string[] = [];
   for (;;) {
-    const folder = temporaryFolder();
+    const folder = memoryFolder();
     const world = await trial.prepare(folder);
     let stepsLeft = crashes.length;
     let crashedAt = null as string | null;

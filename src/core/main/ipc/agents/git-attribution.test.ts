@@ -8,6 +8,7 @@ import { ledgerText, testLedgers } from '../../agents/ledger/testing.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { createGitAttributionRootPorts } from './git-attribution.ts';
 import { createHash } from 'node:crypto';
+import { program } from '#test/program.ts';
 
 const page = { destroyed: false } as Page;
 const { signal } = new AbortController();
@@ -15,7 +16,7 @@ const { signal } = new AbortController();
 async function project(changed: { readonly owners?: readonly string[]; readonly searchPath?: string } = {}) {
   const folder = temporaryFolder();
   const git = (...args: string[]): string =>
-    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], {
+    execFileSync(program('git'), ['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], {
       cwd: folder,
       encoding: 'utf8',
     }).trim();

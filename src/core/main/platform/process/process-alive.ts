@@ -1,9 +1,24 @@
-/** Whether a process with this id runs, also one of another person. */
+import { readFileSync } from 'node:fs';
+
+/**
+ * Whether a process with this id runs, also one of another person. An ended one keeps its id until its parent asks for
+ * it, which nobody does in a container whose first process is an ordinary program.
+ */
 export function isProcessAlive(processId: number): boolean {
   try {
     process.kill(processId, 0);
-    return true;
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
+    if ((error as NodeJS.ErrnoException).code === 'ESRCH') return false;
+  }
+  return process.platform !== 'linux' || !waitsForItsParent(processId);
+}
+
+function waitsForItsParent(processId: number): boolean {
+  try {
+    const status = readFileSync(`/proc/${processId}/stat`, 'latin1');
+    // The program's name stands in brackets and may itself hold any sign.
+    return /^[ZX]$/.test(status.charAt(status.lastIndexOf(')') + 2));
+  } catch {
+    return false;
   }
 }

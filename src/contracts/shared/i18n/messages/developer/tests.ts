@@ -39,6 +39,10 @@ export const tests = {
     en: '{count, plural, one {# test} other {# tests}} in {files, plural, one {# file} other {# files}}',
     ru: '{count, plural, one {# тест} few {# теста} many {# тестов} other {# теста}} в {files, plural, one {# файле} few {# файлах} many {# файлах} other {# файлах}}',
   },
+  filesLeftOut: {
+    en: '{count, plural, one {# more test file is} other {# more test files are}} not listed. Open a file to run its tests.',
+    ru: '{count, plural, one {Ещё # файл с тестами не показан} few {Ещё # файла с тестами не показаны} many {Ещё # файлов с тестами не показано} other {Ещё # файла с тестами не показано}}. Откройте файл, чтобы запустить его тесты.',
+  },
   counts: {
     en: '{{passed}} passed, {{failed}} failed, {{skipped}} skipped{errored, plural, =0 {} one {, # error} other {, # errors}}',
     ru: 'пройдено: {{passed}}, упало: {{failed}}, пропущено: {{skipped}}{errored, plural, =0 {} one {, # ошибка} few {, # ошибки} many {, # ошибок} other {, # ошибки}}',
@@ -54,6 +58,10 @@ export const tests = {
     en: '{{path}} has unsaved changes. The tests run what was saved.',
     ru: 'В {{path}} есть несохранённые изменения. Тесты запускают сохранённый текст.',
   },
+  withoutCoverage: {
+    en: 'The tests of {{path}} ran, but left no coverage that could be read.',
+    ru: 'Тесты из {{path}} выполнены, но не оставили читаемого отчёта о покрытии.',
+  },
   runHistory: { en: 'Recent runs', ru: 'Недавние запуски' },
   currentRun: { en: 'Current run', ru: 'Текущий запуск' },
   noResults: { en: 'Run a test to see its result here.', ru: 'Запустите тест, чтобы увидеть здесь его результат.' },
@@ -67,6 +75,10 @@ export const tests = {
   stop: { en: 'Stop', ru: 'Остановить' },
   rerun: { en: 'Rerun', ru: 'Повторить' },
   revealTerminal: { en: 'Show terminal', ru: 'Показать терминал' },
+  noTerminal: {
+    en: 'This run has no terminal, or it was closed.',
+    ru: 'У этого запуска нет терминала, или он закрыт.',
+  },
   sendFailuresToAgent: { en: 'Send failures to agent', ru: 'Отправить ошибки агенту' },
   stagingFailures: { en: 'Sending failures…', ru: 'Отправка ошибок…' },
   failuresStaged: { en: 'Failures sent to the agent: {{count}}', ru: 'Агенту отправлено ошибок: {{count}}' },

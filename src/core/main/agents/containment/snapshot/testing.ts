@@ -7,12 +7,13 @@ import { snapshotCaptureFor } from './capture.ts';
 import type { CaptureOptions, SnapshotAdmission, WorkspaceSnapshot } from './contract.ts';
 import { OPEN_POLICY } from './open-policy.ts';
 import { createSnapshotGit, type SnapshotGit } from './snapshot-git.ts';
+import { program } from '#test/program.ts';
 
 export { OPEN_POLICY };
 
 export function runGit(cwd: string, ...args: readonly string[]): string {
   const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org'];
-  return execFileSync('git', [...identity, ...args], { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();
+  return execFileSync(program('git'), [...identity, ...args], { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();
 }
 
 export class TestOrigin {

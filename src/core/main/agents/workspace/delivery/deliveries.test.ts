@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import type { LeaseCommitProposal, LeasePushProposal } from '#contracts/shared/ai-tasks/leases.ts';
 import { runGit } from '../../containment/snapshot/testing.ts';
 import { OWNER, TestLeases, valueOf } from '../testing.ts';
+import { program } from '#test/program.ts';
 
 const indexOf = (root: string): Buffer => readFileSync(path.join(root, '.git/index'));
 
@@ -15,7 +16,7 @@ async function reviewed(files: Readonly<Record<string, string>>, work: (copy: st
   const { review } = valueOf(await leases.host.scan(OWNER, leaseId));
   const { root, folder } = leases.origin;
   const remote = path.join(folder, 'remote.git');
-  execFileSync('git', ['init', '--quiet', '--bare', remote]);
+  execFileSync(program('git'), ['init', '--quiet', '--bare', remote]);
   runGit(root, 'remote', 'add', 'origin', remote);
   const artifactDigest = review!.changeSetDigest;
   const commit = async (branch: string, more: Partial<LeaseCommitProposal> = {}) =>
@@ -119,7 +120,7 @@ test('files that Git keeps with other line ends are committed as Git keeps them'
   });
   const { commit: sha } = valueOf(await commit('work'));
   expect([runGit(root, 'show', `${sha}:a.txt`), runGit(root, 'show', `${sha}:new.txt`)]).toEqual(['two', 'new']);
-  expect(execFileSync('git', ['show', `${sha}:new.txt`], { cwd: root, encoding: 'utf8' })).toBe('new\n');
+  expect(execFileSync(program('git'), ['show', `${sha}:new.txt`], { cwd: root, encoding: 'utf8' })).toBe('new\n');
 
   // What the person has not committed is no base for a commit.
   const dirty = new TestLeases({ 'a.txt': 'one\n' });

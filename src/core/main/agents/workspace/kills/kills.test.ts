@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import type { LeaseRecoveryAction } from '#contracts/shared/ai-tasks/leases.ts';
 import { program } from '#test/program.ts';
-import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
+import { memoryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { readTree } from '../../containment/apply/testing.ts';
 import { OWNER, valueOf } from '../testing.ts';
 import { AFTER, BEFORE, LEASE, type ReviewedLease, reviewedLease, startLeaseHost } from './reviewed-lease.ts';
@@ -82,7 +82,7 @@ test.each(['main', 'worker'] as const)(
     for (const call of CALLS) {
       for (let count = 1, isKilled = true; isKilled; count += 1) {
         for (const wanted of thread === 'main' ? WAYS : [WAYS[count % 2]!]) {
-          const world = await reviewedLease(temporaryFolder());
+          const world = await reviewedLease(memoryFolder());
           world.host.dispose();
           isKilled = await killApply(world, { thread, call, count });
           const state = await recover(world, wanted);

@@ -161,7 +161,7 @@ export async function attachTestCoverage(result: TestRunResult, run: CoveredRun)
   const artifact = coverageArtifact(runner, run.directory);
   if (!artifact) return result;
   try {
-    const admission = await run.coverageImports.run(run.root, run.current, async (control) => {
+    const admission = await run.coverageImports.runInTurn(run.root, run.current, async (control) => {
       const { bytes, stat } = await readAuthorizedFileBounded(
         artifact.path,
         confinedTo(run.directory),

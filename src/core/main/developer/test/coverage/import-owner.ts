@@ -22,8 +22,8 @@ const PARSER_FAILURES = new Map([
   ['parser_invalid_reply', INVALID_REPLY],
 ]);
 
-/** Of any owner: a report and its records can take some hundred megabytes. */
-let isImportRunning = false;
+/** The import of any owner: a report and its records can take some hundred megabytes. Resolves with its end. */
+let running: Promise<void> | null = null;
 
 function isAnswer(reply: unknown): reply is CoverageParserAnswer {
   if (!isPlainRecord(reply)) return false;
@@ -70,11 +70,11 @@ export class CoverageImportOwner {
     current: () => boolean,
     operation: (control: CoverageControl) => Promise<Value>,
   ): Promise<Admission<Value>> {
-    if (this.#disposed || isImportRunning) return { accepted: false };
-    isImportRunning = true;
+    if (this.#disposed || running) return { accepted: false };
     const controller = new AbortController();
     const { signal } = controller;
     const settlement = Promise.withResolvers<void>();
+    running = settlement.promise;
     this.#active = { root, controller, settled: settlement.promise };
     const deadlineAt = Date.now() + COVERAGE_IMPORT_DEADLINE_MS;
     const timer = setTimeout(() => controller.abort(), COVERAGE_IMPORT_DEADLINE_MS);
@@ -94,9 +94,17 @@ export class CoverageImportOwner {
     } finally {
       clearTimeout(timer);
       this.#active = null;
-      isImportRunning = false;
+      running = null;
       settlement.resolve();
     }
+  }
+
+  /** Waits for the import under way: nobody can ask again for what a test run has measured. */
+  async runInTurn<Value>(...asked: Parameters<typeof this.run<Value>>): Promise<Admission<Value>> {
+    const [, current] = asked;
+    const deadlineAt = Date.now() + COVERAGE_IMPORT_DEADLINE_MS;
+    while (running && !this.#disposed && current() && Date.now() < deadlineAt) await running;
+    return await this.run(...asked);
   }
 
   /** Ends an import of any other root. */

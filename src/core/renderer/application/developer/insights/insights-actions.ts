@@ -152,6 +152,8 @@ export class InsightsActions {
     let preset = isCurrent() ? presets.find((each) => each.profiler === profiler) : undefined;
     if (preset?.state === 'unavailable' && preset.reason === 'tool-missing') {
       const isSelected = await (profiler === 'py-spy' ? insights.selectPySpy() : selectProfilerTool(preset.profiler));
+      // Why has been said already, unless the person gave up.
+      if (!isSelected && profiler === 'py-spy') return false;
       if (isSelected && isCurrent()) preset = (await load())?.find((each) => each.profiler === profiler);
     }
     const language = preset && TOOLCHAINS[preset.profiler];

@@ -220,3 +220,19 @@ test('a run shows in the status bar, admits no second one, and stops from there'
   expect(await first).toBe(false);
   expect([ui.statusSections(), notices]).toEqual([[], [t('insights.profileBusy'), t('insights.profileCancelled')]]);
 });
+
+test.each([
+  ['profile_selection_cancelled', () => []],
+  ['profile_selection_invalid', () => [t('insights.pySpySelectionInvalid')]],
+])('a choice of py-spy that ends in %s is told once at most', async (failureCode, expected) => {
+  const { profile, source, notices } = openWindow({
+    devProfilePresets: async () => ({
+      workspaceId: '/p',
+      presets: [{ profiler: 'py-spy', state: 'unavailable', reason: 'tool-missing' }],
+    }),
+    devPySpySelect: async () => ({ ok: false, failureCode, reason: '' }),
+  });
+  source.file = '/p/a.py';
+  expect(await profile()).toBe(false);
+  expect(notices).toEqual(expected());
+});

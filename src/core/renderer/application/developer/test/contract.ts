@@ -73,6 +73,8 @@ export interface TestWorkflowPorts {
   readonly showResults: () => void;
   /** A run takes the saved text of a file whose editor has another. */
   readonly warnUnsaved: (path: string) => void;
+  /** Coverage was asked for, and there is none. */
+  readonly warnWithoutCoverage: (path: string) => void;
   readonly yieldControl: () => Promise<void>;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
 }

@@ -18,6 +18,7 @@ function start() {
   const reports = new Map<string, Partial<TestRunResult>>();
   const cleaned: string[] = [];
   const picker = vi.fn(async () => undefined);
+  const warnWithoutCoverage = vi.fn();
   const identityOf = (token: string) => {
     const { runner, runGeneration: generation, revision, scope } = asked[Number(token)]!;
     return { ref: { runId: token, runner, workspaceId: 'p', generation, revision }, scope };
@@ -56,6 +57,7 @@ function start() {
     gutter: { show: vi.fn(), documentChanged: vi.fn(), clearWorkspace: vi.fn() },
     showResults: vi.fn(),
     warnUnsaved: vi.fn(),
+    warnWithoutCoverage,
     yieldControl: async () => undefined,
     runBackground: (_label, operation) => void operation(),
   });
@@ -68,7 +70,7 @@ function start() {
     await vi.waitUntil(() => cleaned.includes(String(run)));
   }
   const paths = () => asked.map(({ scope }) => scope.path[0]).join('');
-  return { workflow, world, clock, asked, terminals, cleaned, picker, launched, end, paths };
+  return { workflow, world, clock, asked, terminals, cleaned, picker, warnWithoutCoverage, launched, end, paths };
 }
 
 test('the line of a mark runs its own test, even after one without braces', async () => {
@@ -135,6 +137,16 @@ test('after an edit during the run, its result reaches history and tree, but is 
   await workflow.waitSettled();
   expect([workflow.snapshot().result, workflow.history().length, currency]).toEqual([null, 1, [false]]);
   expect(workflow.model.file('a.test.js')).toMatchObject({ coveragePercent: 25, running: false });
+});
+
+test('only a run that was asked for coverage is told to lack it', async () => {
+  const { workflow, end, warnWithoutCoverage } = start();
+  for (const [run, coverage] of [false, true].entries()) {
+    await workflow.runFile(A, null, { coverage });
+    await end(run, 'passed');
+    await workflow.waitSettled();
+    expect(warnWithoutCoverage).toHaveBeenCalledTimes(run);
+  }
 });
 
 test('batches run file after file, rerun only what failed, and end with a stop or another project', async () => {

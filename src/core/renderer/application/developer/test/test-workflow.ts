@@ -40,6 +40,8 @@ export class AppTestWorkflow implements TestWorkflow {
   readonly #collection = new TestCollection();
   /** The ids of Playwright's listings, recorders and trace viewers, which say nothing about their file's tests. */
   readonly #toolRuns = new Set<string>();
+  /** The ids of the runs that were asked for coverage. */
+  readonly #coverageRuns = new Set<string>();
   readonly #life = new AbortController();
   #launchDebug: TestLauncher | undefined;
   #acceptCoverage: TestCoverageAcceptor | undefined;
@@ -253,6 +255,7 @@ export class AppTestWorkflow implements TestWorkflow {
     if (!open) throw new Error('Managed test debugger is unavailable');
     this.#toolchains.runStarted();
     if (this.#runsTool()) this.#toolRuns.add(prepared.ref.runId);
+    if (this.#controller.lastRequest?.coverage) this.#coverageRuns.add(prepared.ref.runId);
     const launch = launchPreparedTest(this.#ports, prepared, open);
     // Only its terminal tells where the viewer listens.
     if (this.#controller.lastRequest?.playwright?.mode === 'trace') launch.terminal.reveal();
@@ -264,8 +267,9 @@ export class AppTestWorkflow implements TestWorkflow {
   }
 
   #acceptSettledResult({ workspaceRoot: root, result }: SettledTestResult): void {
-    const { scope, ref, coverage } = result;
+    const { scope, ref, coverage, counts } = result;
     const isTool = this.#toolRuns.delete(ref.runId);
+    const lacksCoverage = this.#coverageRuns.delete(ref.runId) && !coverage;
     const isCurrent = this.#fence(root);
     if (!isCurrent()) return;
     if (ref.runner === 'playwright' && result.note?.startsWith('Collected')) {
@@ -284,6 +288,8 @@ export class AppTestWorkflow implements TestWorkflow {
     this.model.accept(result);
     if (ref.revision.startsWith('editor:') && !isAsRun()) this.model.invalidate(scope.path);
     this.#documents.mark(filePath);
+    // A run that tested nothing says why by itself.
+    if (lacksCoverage && counts.passed + counts.failed > 0) this.#ports.warnWithoutCoverage(scope.path);
     if (!coverage) return;
     this.#ports.runBackground('test coverage', async () =>
       this.#acceptCoverage?.(root, coverage, () => isCurrent() && isAsRun()),

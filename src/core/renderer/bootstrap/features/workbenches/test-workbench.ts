@@ -182,6 +182,7 @@ function buildAppTestWorkflow(
     gutter,
     showResults: () => docks.panels.bottom.show('tests'),
     warnUnsaved: (path) => notify(t('tests.unsaved', { path })),
+    warnWithoutCoverage: (path) => notify(t('tests.withoutCoverage', { path }), true),
     yieldControl: yieldBrowserTask,
     runBackground,
   });

@@ -85,3 +85,16 @@ test('a run of one test leaves the others in the tree, and an edit gives them th
     ['one', 'not-run', 2],
   ]);
 });
+
+test('in a project with more files than are listed, the one that somebody opens or runs gets a place', () => {
+  const { model } = project();
+  const files = Array.from({ length: 600 }, (_, index) => ({ path: `${1000 + index}`, runner: 'vitest' as const }));
+  const opened = files[599]!;
+  model.setProject('/p', files);
+  expect([model.paths().length, model.filesLeftOut, model.paths().at(-1)?.path]).toEqual([512, 88, '1511']);
+  for (const { path } of model.paths()) model.accept(runResult(path, [testNode('t', 'passed')]));
+  model.include('/p', opened);
+  model.accept(runResult(opened.path, [testNode('t', 'failed')]));
+  model.setProject('/p', files);
+  expect([model.paths().length, model.file(opened.path)?.result?.counts.failed]).toEqual([512, 1]);
+});

@@ -9,7 +9,7 @@ import { isFailure, type TestTreeNode } from './contract.ts';
 import { flakyTestIndexSteps } from './flaky-test-index.ts';
 import { MAX_FAILED_TESTS, MAX_LISTED_CANDIDATES, MAX_MODEL_FILES } from './limits.ts';
 import { depthFirst } from './result-walk.ts';
-import { projectTestFile, type TestFile } from './test-file-tree.ts';
+import { projectTestFile, stateOfResult, type TestFile } from './test-file-tree.ts';
 
 export interface FailedTest extends DiscoveredTestFile {
   readonly line: number | null;
@@ -26,6 +26,7 @@ export class TestProjectModel {
   #root: string | null = null;
   #epoch = 0;
   #version = 0;
+  #filesLeftOut = 0;
   #recentRuns: readonly TestRunResult[] = [];
   #projection: readonly TestTreeNode[] | null = null;
   #isDisposed = false;
@@ -37,6 +38,11 @@ export class TestProjectModel {
 
   get dataVersion(): number {
     return this.#version;
+  }
+
+  /** How many files of the project found no room here. */
+  get filesLeftOut(): number {
+    return this.#filesLeftOut;
   }
 
   projectRoot(): string | null {
@@ -68,17 +74,26 @@ export class TestProjectModel {
       this.#files.clear();
       this.#recentRuns = [];
     }
-    const known = new Map(this.#files);
+    const entries = files.map((file) => this.#files.get(file.path) ?? freshEntry(file));
+    const kept = new Set(entries.toSorted((left, right) => worthOf(right) - worthOf(left)).slice(0, MAX_MODEL_FILES));
     this.#files.clear();
-    for (const file of files.slice(0, MAX_MODEL_FILES))
-      this.#files.set(file.path, known.get(file.path) ?? freshEntry(file));
+    for (const file of entries) if (kept.has(file)) this.#files.set(file.path, file);
+    this.#filesLeftOut = entries.length - kept.size;
     this.#announce();
   }
 
-  /** For a file that is opened or run before any discovery has found it. */
+  /** For a file that is opened or run before any discovery has found it, or that has found no room before. */
   include(root: string, file: DiscoveredTestFile): void {
-    if (root !== this.#root) this.setProject(root, [file]);
-    else if (!this.#files.has(file.path)) this.setProject(root, [...this.paths(), file]);
+    if (root !== this.#root) return this.setProject(root, [file]);
+    if (this.#files.has(file.path)) return;
+    if (this.#files.size >= MAX_MODEL_FILES) {
+      const [spare] = this.paths()
+        .toReversed()
+        .toSorted((left, right) => worthOf(left) - worthOf(right));
+      this.#files.delete(spare?.path ?? '');
+    }
+    this.#files.set(file.path, freshEntry(file));
+    this.#announce();
   }
 
   /** Something around the tests changed: their views draw again. */
@@ -215,6 +230,12 @@ export class TestProjectModel {
     this.#projection = null;
     for (const listener of Array.from(this.#listeners)) listener();
   }
+}
+
+/** In a large project, the files that somebody works with keep their place. */
+function worthOf({ running, continuous, result }: TestFile): number {
+  if (running || continuous) return 3;
+  return stateOfResult(result) === 'failed' ? 2 : Number(result !== null);
 }
 
 function freshEntry({ path, runner }: DiscoveredTestFile): TestFile {

@@ -17,7 +17,8 @@ import './testing.css';
 export interface TestResultsPorts {
   readonly stop?: () => unknown;
   readonly rerun?: () => unknown;
-  readonly revealTerminal?: () => unknown;
+  /** Answers whether there is a terminal to show. */
+  readonly revealTerminal?: () => boolean;
   readonly stageFailures?: (state: TestControllerSnapshot) => Promise<TestHandoffOutcome>;
   readonly openTest?: (node: TestResultNode, result: TestRunResult) => void;
 }
@@ -145,7 +146,12 @@ export class TestResultsPanel implements WorkbenchView {
     const { stop, rerun, revealTerminal } = this.#ports;
     if (isUnderWay(state)) this.#addAction(t('tests.stop'), 'stop', stop);
     else this.#addAction(t('tests.rerun'), 'restart', rerun);
-    this.#addAction(t('tests.revealTerminal'), 'console', revealTerminal);
+    const reveal = (): void => {
+      if (revealTerminal?.()) return;
+      this.refresh();
+      this.#addState(t('tests.noTerminal'));
+    };
+    this.#addAction(t('tests.revealTerminal'), 'console', revealTerminal && reveal);
   }
 
   #renderHandoffAction(state: TestControllerSnapshot, result: TestRunResult | null): void {

@@ -7,7 +7,11 @@ import { FOOTER_FAILURES } from './limits.ts';
 import { failureTexts, stateLabel } from './test-labels.ts';
 import type { TestingSummary } from './testing-tree-projection.ts';
 
-export function renderTestingOverview(overview: HTMLElement, stats: Readonly<TestingSummary>): void {
+export function renderTestingOverview(
+  overview: HTMLElement,
+  stats: Readonly<TestingSummary>,
+  filesLeftOut: number,
+): void {
   const counts = (Object.entries(stats.counts) as [TestNodeState, number][]).filter(([, count]) => count > 0);
   overview.replaceChildren(
     element('h3', {}, t('tests.discoveredCounts', { count: stats.total, files: stats.files })),
@@ -22,6 +26,8 @@ export function renderTestingOverview(overview: HTMLElement, stats: Readonly<Tes
       ...counts.map(([state, count]) => element('span', { 'data-test-state': state }, `${count} ${stateLabel(state)}`)),
     ),
   );
+  if (filesLeftOut > 0)
+    overview.append(element('p', { class: 'v-hint' }, t('tests.filesLeftOut', { count: filesLeftOut })));
 }
 
 export function testingWorkflowStatus(

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import { setLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import type { TestControllerSnapshot, TestWorkflow } from '../../../model/developer/test/contract.ts';
 import { TestProjectModel } from '../../../model/developer/test/project-model.ts';
 import { runResult, testNode } from '../../../model/developer/test/testing.ts';
@@ -75,4 +75,12 @@ test('the panel shows a failure behind thousands of passed tests, and hands it o
   panel.setState({ ...state });
   staged.resolve({ ok: true, staged: 1 });
   await expect.poll(() => button().disabled).toBe(false);
+});
+
+test('a run without a terminal says so, once', () => {
+  const panel = new TestResultsPanel({ revealTerminal: () => false });
+  const texts = show(panel);
+  panel.setState({ ...STATE } as TestControllerSnapshot);
+  for (const _ of [1, 2]) panel.el.querySelector<HTMLElement>('.test-results-actions button')!.click();
+  expect(texts('[role=alert]')).toEqual([t('tests.noTerminal')]);
 });

@@ -226,7 +226,7 @@ export class TestingView implements WorkbenchView {
       this.#summary.textContent = t('tests.treePreparing');
       return;
     }
-    renderTestingOverview(this.#overview, projection.stats);
+    renderTestingOverview(this.#overview, projection.stats, workflow.model.filesLeftOut);
     const isPainted = this.#painted?.projection === projection && this.#painted.running === running;
     this.#painted = { projection, running };
     this.#viewport.update(projection, !isPainted);
