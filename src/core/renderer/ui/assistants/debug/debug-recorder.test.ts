@@ -9,7 +9,9 @@ test('a recording that is cancelled before it reaches the host runs nothing', as
   const capability = Promise.withResolvers<DebugRecordingCapability>();
   const admission = Promise.withResolvers<string>();
   const host = {
-    debugRecordingCapability: vi.fn(async () => AVAILABLE).mockReturnValueOnce(capability.promise),
+    debugRecordingCapability: vi
+      .fn<() => Promise<DebugRecordingCapability>>(async () => AVAILABLE)
+      .mockReturnValueOnce(capability.promise),
     debugStartAdmission: vi.fn(() => admission.promise),
     debugCancelStart: vi.fn(async () => undefined),
     debugRecordLaunch: vi.fn(() => Promise.reject(new Error('A program was started'))),
