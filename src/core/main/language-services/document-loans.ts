@@ -67,7 +67,10 @@ export class DocumentLoans {
   /** The window has sent a text of its own. */
   noteOwn(filePath: string): void {
     const key = comparableFsPath(filePath);
+    const isNew = !this.#own.has(key);
     this.#own.add(key);
+    // What was found for a loan alone: servers may not say it again for a text that they have already.
+    if (isNew) for (const event of this.#findings.get(key)?.values() ?? []) this.#ports.publish(event);
     this.#markStale(key);
   }
 
@@ -75,10 +78,14 @@ export class DocumentLoans {
   takeBack(filePath: string): boolean {
     const key = comparableFsPath(filePath);
     this.#own.delete(key);
-    this.#forget(key);
     const lent = this.#lent.get(key);
-    if (lent) this.#ports.update(lent.document);
-    return lent !== undefined;
+    if (!lent) {
+      this.#forget(key);
+      return false;
+    }
+    if (this.#ports.textOf(filePath) !== lent.document.text) this.#markStale(key);
+    this.#ports.update(lent.document);
+    return true;
   }
 
   record(event: LspDiagnosticsEvent): void {

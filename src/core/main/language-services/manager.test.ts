@@ -371,4 +371,19 @@ describe('a tool of the host', () => {
     expect(await findings()).toEqual(['better']);
     expect(events).toEqual([]);
   });
+
+  test('leaves no document without its problems when the window opens it too, once or again', async () => {
+    const { manager, events, documentOf } = setUp([scriptedServer('a', { pushes: true })]);
+    const document = documentOf('b.x', 'bad');
+    const loan = manager.lend();
+    await loan.open(document);
+    const told = () => events.map(({ diagnostics }) => diagnostics[0]?.message);
+    // The server has said all that it will before it answers.
+    await loan.request({ ...hover, document });
+    for (const times of [1, 2]) {
+      await manager.openDocument(document);
+      await expect.poll(told, { timeout: 10_000 }).toEqual(Array.from({ length: times }, () => 'bad'));
+      manager.closeDocument(document.filePath);
+    }
+  });
 });

@@ -83,7 +83,10 @@ test('a Python refresh renews the Python files of its own folder alone', async (
   host.log.length = host.requests.length = 0;
 
   hub.refreshPythonLanguageServers('/w/', 'linux');
-  await expect.poll(() => host.log).toEqual(['open /w/a.py', 'open /w/B.PYI']);
+  const renewed = ['/w/a.py', '/w/B.PYI'];
+  await expect
+    .poll(() => host.log)
+    .toEqual(['close', 'open'].flatMap((act) => renewed.map((path) => `${act} ${path}`)));
   await askAll();
   expect(host.requests.map(({ document }) => document.filePath)).toEqual(paths.slice(0, 2));
   expect([...hub.diagnostics.fileMetadata()].map(({ filePath }) => filePath)).toEqual(paths.slice(2));
@@ -103,7 +106,11 @@ test('real installs and trouble get a notice, each once; an ordinary start gets 
   tell('ready');
   tell('error', { detail: 'no rfuf' });
   tell('error', { detail: 'no rfuf' });
-  expect(notices).toEqual(['Downloading ruff: 99%', 'ruff is ready', 'ruff is not available: no rfuf']);
+  const told = ['Downloading ruff: 99%', 'ruff is ready', 'ruff is not available: no rfuf'];
+  expect(notices).toEqual(told);
+  tell('ready');
+  tell('error', { detail: 'no rfuf' });
+  expect(notices).toEqual([...told, told.at(-1)]);
 });
 
 test.each([

@@ -42,6 +42,8 @@ export class InstallNotices {
   readonly #installing = new Set<string>();
   /** By server. Every further document fails in the same way, and once is enough. */
   readonly #said = new Map<string, string>();
+  /** Those that did not start. Once one has, its next failure is news. */
+  readonly #failed = new Set<string>();
 
   constructor(notify: (message: string, isError: boolean) => void) {
     this.#notify = notify;
@@ -53,6 +55,8 @@ export class InstallNotices {
     if (admissionId !== undefined || state === 'checking' || detail?.includes(NO_ESLINT_CONFIGURATION)) return false;
     const wasInstalling = this.#installing.delete(serverId);
     if (state === 'downloading' || state === 'installing') this.#installing.add(serverId);
+    if (state === 'ready' && this.#failed.delete(serverId)) this.#said.delete(serverId);
+    if (state === 'error') this.#failed.add(serverId);
     if (state === 'ready' && !wasInstalling) return false;
     const notice = lspInstallNotice(progress);
     if (notice && notice.message !== this.#said.get(serverId)) {

@@ -134,7 +134,8 @@ export function* refreshPythonLanguageServersForRootSteps(
   const pathByTab = new Map<string, string>();
   for (const { id, kind, filePath } of ports.allTabs()) {
     if (kind === 'file' && filePath !== undefined && matches(filePath)) {
-      sync.resetFailuresFor([filePath]);
+      // One that has reached the new servers already must be opened afresh, or its findings would not return.
+      sync.closeDocument(filePath);
       pathByTab.set(id, filePath);
     }
     yield;

@@ -42,6 +42,8 @@ export interface CompletionListPorts {
   readonly requests: LanguageRequester;
   /** False once the tab shows another editor, or none. */
   readonly isShown: () => boolean;
+  /** What accepted items still ask for, such as the import of a name. */
+  readonly accepted: Set<Promise<unknown>>;
 }
 
 /** One answer of a server, from the moment it is asked for: shows its items, and applies the chosen one. */
@@ -78,9 +80,12 @@ export class CompletionList {
 
   /** Whether the item is still the selected one after a pause in which nobody asked for another's documentation. */
   async #isRead(picked: Completion): Promise<boolean> {
+    const { accepted } = this.#ports;
     this.#infosAsked += 1;
     const asked = this.#infosAsked;
     await new Promise((resolve) => setTimeout(resolve, INFO_PAUSE_MS));
+    // The host keeps one such request for each file: the documentation's would end that of an accepted item.
+    while (accepted.size > 0) await Promise.allSettled(accepted);
     return asked === this.#infosAsked && selectedCompletion(this.#ports.view.state) === picked;
   }
 
@@ -98,7 +103,7 @@ export class CompletionList {
     const { view } = this.#ports;
     // Asked before the insertion: the server looks the item up at its place in the text.
     const hasEdits = Array.isArray(item.additionalTextEdits) && item.additionalTextEdits.length > 0;
-    const resolving = hasEdits ? null : this.#resolveCompletionItem(item);
+    const resolving = hasEdits ? null : this.#resolveAccepted(item);
     const { from, to, text, isSnippet } = completionEditFor(item, this.#asked, wordFrom, cursor);
     if (isSnippet) insertSnippet(view, text, picked, from, to);
     else
@@ -137,14 +142,23 @@ export class CompletionList {
     if (document) await requests.request(document, { method: 'workspace/executeCommand', extra });
   }
 
-  async #resolveCompletionItem(item: CompletionItem): Promise<PlacedItem | null> {
+  #resolveAccepted(item: CompletionItem): Promise<PlacedItem | null> {
+    const { accepted, isShown } = this.#ports;
+    const resolving = this.#resolveCompletionItem(item, isShown).finally(() => accepted.delete(resolving));
+    accepted.add(resolving);
+    return resolving;
+  }
+
+  /** With `isCurrent`, a request that was given up is made again. */
+  async #resolveCompletionItem(item: CompletionItem, isCurrent?: () => boolean): Promise<PlacedItem | null> {
     const known = this.#resolved.get(item);
     if (known) return known;
     const { requests, tabId, view } = this.#ports;
     const document = requests.documentContext(tabId);
     if (!document) return null;
     const mark = markText(view);
-    const answer = await requests.request(document, { method: 'completionItem/resolve', extra: { item } });
+    const params = { method: 'completionItem/resolve', extra: { item } } as const;
+    const answer = await requests.request(document, params, { isCurrent });
     if (!isCompletionItem(answer)) return null;
     const placed = { item: answer, mark };
     this.#resolved.set(item, placed);

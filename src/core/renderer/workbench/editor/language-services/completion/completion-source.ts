@@ -53,6 +53,7 @@ export class LanguageCompletion {
   readonly #ports: CompletionPorts;
   readonly #requests: LanguageRequester;
   readonly #languageOf: (tabId: string) => string | null;
+  readonly #accepted = new Set<Promise<unknown>>();
 
   constructor(ports: CompletionPorts, requests: LanguageRequester, languageOf: (tabId: string) => string | null) {
     this.#ports = ports;
@@ -88,7 +89,7 @@ export class LanguageCompletion {
     if (!explicit && !isTriggered && (!word || /^\d/.test(word.text))) return null;
 
     const isShown = (): boolean => this.#ports.resolve(tabId)?.handle.view === view;
-    const list = new CompletionList({ tabId, view, requests: this.#requests, isShown });
+    const list = new CompletionList({ tabId, view, requests: this.#requests, isShown, accepted: this.#accepted });
     const answer = await this.#requests.request(this.#requests.documentContext(tabId)!, {
       method: 'textDocument/completion',
       position: positionAtOffset(state.doc, pos),

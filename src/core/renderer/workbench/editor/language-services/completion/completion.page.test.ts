@@ -2,6 +2,7 @@ import { acceptCompletion, currentCompletions, nextSnippetField, startCompletion
 import { language } from '@codemirror/language';
 import { runScopeHandlers } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
+import { LSP_REQUEST_CANCELLED, type LspAnswer } from '#contracts/shared/lsp/records.ts';
 import { answered, openTestCode, range } from '../../code/testing.ts';
 import type { EditorHandle } from '../../contract.ts';
 import { openTestEditor, type } from '../../testing.ts';
@@ -62,6 +63,31 @@ test('an import that only the resolved item knows lands, and its command runs', 
   await accept(editor);
   await expect.poll(() => editor.getDoc()).toBe('// a\nimport;\nhelper');
   await expect.poll(() => host.requests.at(-1)?.extra).toEqual({ command: 'used', arguments: [1] });
+});
+
+test('an accepted item gets its import although the next list asks for documentation meanwhile', async () => {
+  const { editor, host } = await completing('/w/a.ts', 'hel', [{ label: 'helper' }, { label: 'other' }]);
+  const additionalTextEdits = [{ range: range(0, 0, 0), newText: 'import;\n' }];
+  const isImportKnown = Promise.withResolvers<void>();
+  let giveUp: ((answer: LspAnswer) => void) | undefined;
+  // As the host does, a newer request ends the one before it.
+  host.answers['completionItem/resolve'] = ({ extra }) => {
+    const { label } = extra!['item'] as CompletionItem;
+    giveUp?.({ ok: false, error: 'replaced', code: LSP_REQUEST_CANCELLED });
+    const { promise, resolve } = Promise.withResolvers<LspAnswer>();
+    giveUp = resolve;
+    if (label === 'helper') void isImportKnown.promise.then(() => resolve(answered({ label, additionalTextEdits })));
+    else resolve(answered({ label, documentation: 'About it' }));
+    return promise;
+  };
+  startCompletion(editor.view);
+  await expect.poll(() => labels(editor)).toContain('helper');
+  await accept(editor);
+  type(editor, ' ot');
+  await expect.poll(() => labels(editor)).toContain('other');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  isImportKnown.resolve();
+  await expect.poll(() => editor.getDoc(), { timeout: 5000 }).toBe('import;\nhelper ot');
 });
 
 test('items are matched by their filter text, from where their own range begins', async () => {
