@@ -72,7 +72,9 @@ async function debugSum(debug: DebugHost, file: string, line: number, launch: Pa
   await api.debugStepOver(id);
   const stop = await debug.stop();
   expect(stop).toMatchObject({ line: line + 1, values: { total: '5' } });
-  expect((await api.debugEvaluate(id, 'total + first', stop.id, 'watch')).result).toBe('7');
+  // A watch names no context, and must not be taken for a command of the adapter's.
+  expect((await api.debugEvaluate(id, 'total + first', stop.id)).result).toBe('7');
+  expect((await api.debugEvaluate(id, 'total + first', stop.id, 'repl')).result).toMatch(/7$/);
   await api.debugContinue(id);
   const ended = await debug.ended(id);
   expect(ended).not.toHaveProperty('error');

@@ -157,7 +157,7 @@ export class PluginManager extends PluginManagerConfiguration {
       return uninstallPluginPackage({
         id,
         destination: path.join(this.dir, id),
-        dataDirs: this.locations.allDataDirectories(id),
+        dataDirs: () => this.locations.allDataDirectories(id),
         installs,
         holdRemoteStaging: () => this.onRemoteStagingMutation?.(id, 'uninstall'),
         hasOutstandingAgentWorkspace: () => this.onUninstallWorkspaceGuard?.(id, installationId) ?? false,

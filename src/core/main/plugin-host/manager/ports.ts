@@ -47,8 +47,8 @@ export interface PluginSchemaHolds {
 export interface PluginUninstallOptions {
   readonly id: string;
   readonly destination: string;
-  /** Of the machine and of every project. Finding them reads no manifest, so a broken package can be removed. */
-  readonly dataDirs: readonly string[];
+  /** Those that exist now, of the machine and of every project. It reads no manifest, so a broken package can go. */
+  readonly dataDirs: () => readonly string[];
   readonly installs: PluginInstalls;
   readonly holdRemoteStaging: () => unknown;
   readonly hasOutstandingAgentWorkspace: () => boolean | Promise<boolean>;

@@ -117,6 +117,10 @@ export const debug = {
     en: '“{{name}}” names a configuration that lacks its type or request',
     ru: 'В «{{name}}» входит конфигурация без type или request',
   },
+  preLaunchTaskInvalid: {
+    en: 'In “{{name}}” preLaunchTask must be the label of a task',
+    ru: 'В «{{name}}» поле preLaunchTask должно содержать название задачи',
+  },
   attachPickProcess: { en: 'Choose the process to attach to', ru: 'Выберите процесс для подключения' },
   attachPort: { en: 'Port to attach to', ru: 'Порт для подключения' },
   attach: { en: 'Attach', ru: 'Подключиться' },

@@ -90,7 +90,7 @@ export function composeMigration(
       ? { pluginId, key: pluginId }
       : { pluginId, key: `${pluginId}@${stateKey(folder)}`, folder };
   }
-  const { migrations, schemas } = joinSchemaRuntime(runtime, {
+  const { migrations, schemas, storedSchemas } = joinSchemaRuntime(runtime, {
     subjectOf,
     openSubjectsOf(manifest) {
       const subjects = registry.list().map(({ page }) => contexts.run(page, () => subjectOf(manifest)));
@@ -104,7 +104,7 @@ export function composeMigration(
     whenIdle: (work) => installs.whenIdle(work),
     report: (error) => report('all', 'migration_host_failed', error),
   });
-  installation.usePorts({ migrations, storedSchemas: (_id, manifest) => runtime.stored(subjectOf(manifest)) });
+  installation.usePorts({ migrations, storedSchemas: (_id, manifest) => storedSchemas(manifest) });
   manager.usePorts({ schemas });
   return { runtime, shutdown: { lifecycle: () => runtime.dispose() } };
 }

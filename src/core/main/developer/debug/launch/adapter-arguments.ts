@@ -40,6 +40,12 @@ export function launchForAdapter(launch: AdapterLaunch): DebugLaunchConfiguratio
     case 'debugpy':
       // A child process would wait for a client of its own, and none comes.
       return { subProcess: false, ...configuration };
+    case 'codelldb':
+      // Otherwise the console takes every line for a command of the debugger's.
+      return {
+        ...configuration,
+        _adapterSettings: { consoleMode: 'evaluate', ...recordIn(configuration._adapterSettings) },
+      };
     case 'delve':
       return forDelve(configuration, cwd);
     default:

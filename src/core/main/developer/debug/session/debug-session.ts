@@ -180,7 +180,8 @@ export class DebugSession {
   readonly stackTrace = (threadId: number) => readStackTrace(this.#request, threadId);
   readonly scopes = (frameId: number) => readScopes(this.#request, frameId);
   readonly variables = (reference: number) => readVariables(this.#request, reference);
-  readonly evaluate = (expression: string, frameId?: number, context: DebugEvaluateContext = 'repl') =>
+  /** Under "repl" the debuggers of native code may take an expression for a command: `c` would let the program go on. */
+  readonly evaluate = (expression: string, frameId?: number, context: DebugEvaluateContext = 'watch') =>
     readEvaluation(this.#request, expression, frameId, context);
 
   /** Ends a launched program, or lets go of an attached one, and closes. */

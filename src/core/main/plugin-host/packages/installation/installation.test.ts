@@ -6,6 +6,7 @@ import { canMount, SmallDisk } from '#test/driver/small-disk.ts';
 import { apiOf } from '../../../bootstrap/testing.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
 import { tryTakeLease } from '../../../filesystem/durable/lease-file.ts';
+import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { startPluginTestHost } from '../../manager/testing.ts';
 import { QUOTA_LEASE } from '../admission/cache/storage/layout.ts';
 import { put } from '../removal/testing.ts';
@@ -142,6 +143,17 @@ it('keeps the old version able to run when an update is declined, breaks a consu
   await expect(host.folder(versionOf('notes', '2.0.0'))).rejects.toThrow('not recorded');
   expect(host.phases.at(-1)).toContain('(not committed)');
   await expectOld();
+});
+
+it('asks before it migrates the data of a project in another window', async () => {
+  const host = await start({ notes: {} });
+  const { manager } = await host.pluginHost();
+  const other = host.openWindow(temporaryFolder());
+  const data = host.host.contexts.run(other, () => manager.pluginDataDir('notes'));
+  put(path.join(data, 'note.txt'), 'to be migrated');
+  host.answer(1);
+  await expect(host.folder(versionOf('notes', '2.0.0', SCHEMA_2))).rejects.toThrow('was cancelled');
+  expect(host.asked.at(-1)).toMatchObject({ detail: expect.stringContaining('• The data of notes') });
 });
 
 it('brings the old version back by itself when the new one fails to start', async () => {

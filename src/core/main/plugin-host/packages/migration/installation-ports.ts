@@ -2,6 +2,12 @@
 import path from 'node:path';
 import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import {
+  isPluginSchemaVersion,
+  PLUGIN_SCHEMA_ABSENT,
+  PLUGIN_SCHEMA_DOMAINS,
+  type PluginStoredSchemas,
+} from '#contracts/plugin-api/updates/migrations.ts';
 import { readRegularFileBoundedSync } from '../../../filesystem/reads/bounded-read.ts';
 import type { PluginSchemaHolds } from '../../manager/ports.ts';
 import type { PluginInstallMigrations } from '../installation/installer.ts';
@@ -23,7 +29,12 @@ export interface SchemaJoinPorts {
 export function joinSchemaRuntime(
   runtime: PluginSchemaRuntime,
   ports: SchemaJoinPorts,
-): { readonly migrations: PluginInstallMigrations; readonly schemas: PluginSchemaHolds } {
+): {
+  readonly migrations: PluginInstallMigrations;
+  readonly schemas: PluginSchemaHolds;
+  /** Of all the data that an update migrates at once, the oldest version in each domain. */
+  storedSchemas(manifest: PluginManifest): PluginStoredSchemas;
+} {
   /** By plugin id: a window may change its project while an update runs. */
   const prepared = new Map<string, readonly SchemaSubject[]>();
   let publishing: Promise<unknown> = Promise.resolve();
@@ -75,5 +86,14 @@ export function joinSchemaRuntime(
         return hold ? { ...entry, enabled: false, runtime: 'blocked', error: pluginSchemaHoldMessage(hold) } : entry;
       }),
   };
-  return { migrations, schemas };
+  function storedSchemas(manifest: PluginManifest): PluginStoredSchemas {
+    const stored = [ports.subjectOf(manifest), ...ports.openSubjectsOf(manifest)].map((each) => runtime.stored(each));
+    const oldest = PLUGIN_SCHEMA_DOMAINS.map((domain) => {
+      const versions = stored.map((each) => each[domain]).filter(isPluginSchemaVersion);
+      return [domain, versions.length > 0 ? Math.min(...versions) : PLUGIN_SCHEMA_ABSENT] as const;
+    });
+    return Object.fromEntries(oldest);
+  }
+
+  return { migrations, schemas, storedSchemas };
 }

@@ -102,6 +102,11 @@ it.each<[string, (host: Host) => unknown, string]>([
   ],
   ['data written meanwhile', duringDrain((host) => put(host.at(KEPT_NOTE), 'mine!')), 'evidence_changed'],
   [
+    'data in a folder made meanwhile',
+    duringDrain((host) => put(host.at('plugin-data', 'notes', 'new.txt'), 'mine')),
+    'evidence_changed',
+  ],
+  [
     'changes of an agent that were applied only half',
     ({ at, installationId }) =>
       put(at('agent-workspaces', 'leases', 'wl-1.json'), { owner: { installationId }, state: 'recovery-required' }),

@@ -35,7 +35,6 @@ export interface PluginRemoval extends PluginUninstallOptions {
 
 interface MeasuredDirectory {
   readonly dir: string;
-  readonly exists: boolean;
   readonly bytes: number | null;
 }
 
@@ -82,7 +81,7 @@ async function preflight({ dataDirs, retention, confirmDiscard }: PluginRemoval)
   const { attended, choice, tombstoneRoot, installationId, secretExportPath, bufferExportPath } = retention;
   const userDataDir = path.dirname(tombstoneRoot);
   const evidence = await evidenceFor(retention);
-  const measured = dataDirs.map(measure);
+  const measured = measure(dataDirs());
   const sizes = measured.map(({ bytes }) => bytes);
   const bytes = sizes.includes(null) ? null : sizes.reduce<number>((sum, size) => sum + size!, 0);
   const planWith = (privateData: 'retain' | 'discard') =>
@@ -111,7 +110,7 @@ async function preflight({ dataDirs, retention, confirmDiscard }: PluginRemoval)
   const secretImage = secretImagePath(userDataDir, installationId, choice.secrets);
   const bufferImage = bufferImagePath(userDataDir, installationId);
   const keptRoot = path.join(tombstoneRoot, uninstallTombstoneSegment(installationId));
-  const kept = (plan.retain.includes('private-data') ? dataDirs : []).map((from) => ({
+  const kept = (plan.retain.includes('private-data') ? measured : []).map(({ dir: from }) => ({
     from,
     to: path.join(keptRoot, path.relative(userDataDir, from)),
   }));
@@ -144,7 +143,8 @@ async function passRemovalBarrier(
   const isUnchanged =
     now.secrets.snapshot?.digest === evidence.secrets.snapshot?.digest &&
     now['buffer-recovery'].snapshot?.digest === evidence['buffer-recovery'].snapshot?.digest &&
-    measured.every((before) => JSON.stringify(measure(before.dir)) === JSON.stringify(before));
+    // One that the plugin made only now is part of no plan: it would stay behind.
+    JSON.stringify(measure(removal.dataDirs())) === JSON.stringify(measured);
   if (!isUnchanged) throw new Error('plugin_uninstall_retention_evidence_changed');
   if ((pluginRetentionRoom(retention.tombstoneRoot) ?? -1) < neededBytes) {
     throw new Error('plugin_uninstall_retention_quota_exceeded');
@@ -193,6 +193,6 @@ function removalRefused(refusal: PlanRefusal | null): Error {
   return new Error(t('pluginErrors.removalConsumerBroken', { consumers: impact?.consumers.join(', ') ?? '' }));
 }
 
-function measure(dir: string): MeasuredDirectory {
-  return { dir, exists: look(dir) !== undefined, bytes: measurePluginDirectory(dir) };
+function measure(directories: readonly string[]): MeasuredDirectory[] {
+  return directories.toSorted().map((dir) => ({ dir, bytes: measurePluginDirectory(dir) }));
 }

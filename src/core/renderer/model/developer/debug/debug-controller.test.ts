@@ -105,6 +105,14 @@ describe('a start', () => {
     expect(controller.sessions.map(({ id }) => id)).toEqual(['next']);
   });
 
+  test('whose task has no label starts nothing, and says why', async () => {
+    const { controller, host, start } = openTestDebugger();
+    controller.configurationLifecycle.connect(taskPort());
+    expect(await start('a', { preLaunchTask: { type: 'npm', script: 'build' } })).toBeUndefined();
+    expect(controller.session?.error).toContain('preLaunchTask');
+    expect(host.debugStart).not.toHaveBeenCalled();
+  });
+
   test('that is given up during its task stops the task and starts nothing', async () => {
     const { controller, host, start } = openTestDebugger();
     const tasks = taskPort();

@@ -33,7 +33,11 @@ const REFUSALS: Readonly<Record<DebugRecordingRefusal, MessageKey>> = {
 export interface DebugRecorderPorts {
   readonly host: Pick<
     HostApi,
-    'debugRecordingCapability' | 'debugStartAdmission' | 'debugRecordLaunch' | 'debugCancelRecording'
+    | 'debugRecordingCapability'
+    | 'debugStartAdmission'
+    | 'debugCancelStart'
+    | 'debugRecordLaunch'
+    | 'debugCancelRecording'
   >;
   /** The configuration that the person wants to run; undefined when they choose none. */
   chooseLaunch(): Promise<
@@ -106,22 +110,27 @@ export class DebugRecorder implements DebugRecordingController {
     if (!launch || this.active) return;
     const { configuration, workspaceRoot } = launch;
     const operation = crypto.randomUUID();
+    // The host can cancel only what has reached it.
+    const isWanted = (): boolean => this.#operation === operation;
     this.#operation = operation;
     changed();
     try {
       const capability = await host.debugRecordingCapability(configuration, workspaceRoot);
+      if (!isWanted()) return;
       if (!capability.available) return notify(t(REFUSALS[capability.reason]), true);
       notify(t(MODES[capability.provider]));
-      const options = { cwd: workspaceRoot, admissionId: await host.debugStartAdmission() };
+      const admissionId = await host.debugStartAdmission();
+      if (!isWanted()) return await host.debugCancelStart(admissionId);
+      const options = { cwd: workspaceRoot, admissionId };
       const recording = await host.debugRecordLaunch(configuration, options, operation, documentRevision());
-      if (this.#operation !== operation) return;
+      if (!isWanted()) return;
       this.#recording = recording;
       this.#selected = null;
     } catch (error) {
       // The person has ended it.
-      if (this.#operation === operation) throw error;
+      if (isWanted()) throw error;
     } finally {
-      if (this.#operation === operation) this.#operation = undefined;
+      if (isWanted()) this.#operation = undefined;
       changed();
     }
   }

@@ -60,7 +60,8 @@ export function createPluginApplicationReleaseGate(ports: ReleaseGatePorts): Plu
   return {
     async admit(version, confirm) {
       const target = verifiedTarget(ports, version) ?? { version };
-      const windows = ports.healthWindows();
+      // Without a key nobody can be asked, so only an update that may still be undone by itself holds this one back.
+      const windows = ports.healthWindows().filter(({ state }) => ports.keys !== undefined || state === 'pending');
       let admission = judge(target, windows, null);
       if (!admission.ok && admission.code === 'app_release_decision_required') {
         admission = judge(target, windows, await confirm(version));

@@ -29,6 +29,26 @@ it.each([
   expect(answer.ok ? 'ok' : answer.code).toBe(expected);
 });
 
+it.each([
+  ['pending', false],
+  ['health-unverified', true],
+  ['failed', true],
+  ['active-degraded', true],
+])('without a key, a plugin whose update is %s lets the application be updated: %s', async (state, isAdmitted) => {
+  const members = [{ installationId: 'one', pluginId: 'notes' }];
+  const watched = { opId: 'update', state, members, retained: [{ pluginId: 'notes', path: temporaryFolder() }] };
+  const gate = createPluginApplicationReleaseGate({
+    userDataDir: temporaryFolder(),
+    version: '1.0.0',
+    compatibility: running,
+    installed: () => [],
+    healthWindows: () => [watched as unknown as HealthWindow],
+  });
+  const admission = gate.admit('2.0.0', () => Promise.resolve(null));
+  if (isAdmitted) expect(await admission).toBe(true);
+  else await expect(admission).rejects.toMatchObject({ code: 'app_release_target_unverified' });
+});
+
 it("carries a person's acceptance to the signed target alone", async () => {
   const userDataDir = temporaryFolder();
   const { publicKey, privateKey } = generateKeyPairSync('ed25519');

@@ -6,6 +6,7 @@ import type {
 } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
+import { configurationTaskLabel } from '../../configuration-tasks.ts';
 import type { CompoundGroup } from '../compound-sessions.ts';
 import type { DebugConfigurationLifecycle } from '../configuration-lifecycle.ts';
 import type { DebugHost, DebugUiPorts, LaunchEntry } from '../contract.ts';
@@ -138,10 +139,15 @@ async function chooseEntry(
   return { configuration, workspaceRoot };
 }
 
-function runPreLaunchTask({ claim, lifecycle, starts, ui }: DebugStartPorts, entry: LaunchEntry): Promise<boolean> {
-  const { configuration, workspaceRoot } = entry;
+async function runPreLaunchTask(
+  { claim, lifecycle, starts, ui }: DebugStartPorts,
+  { configuration, workspaceRoot }: LaunchEntry,
+): Promise<boolean> {
+  const { preLaunchTask } = configuration;
+  if (preLaunchTask != null && configurationTaskLabel(preLaunchTask) === null)
+    throw new Error(t('debug.preLaunchTaskInvalid', { name: configuration.name }));
   const current = (): boolean => starts.isCurrent(claim, workspaceRoot);
-  return lifecycle.before(workspaceRoot, configuration, ui.activeFilePath(), current);
+  return await lifecycle.before(workspaceRoot, configuration, ui.activeFilePath(), current);
 }
 
 async function startOne(ports: DebugStartPorts, given: LaunchEntry, member?: Membership): Promise<string | undefined> {
