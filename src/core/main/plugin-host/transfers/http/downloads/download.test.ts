@@ -20,7 +20,7 @@ test('the time that the disk takes is no silence of the server', async () => {
   } as unknown as FileHandle;
   const saved = withDownload(
     {
-      prepared: { url: new URL(server.origin), request: {}, values: [] },
+      prepared: { url: new URL(server.origin), request: { method: 'GET', headers: {} }, values: [] },
       guard: { policy: { privateHttp: [server.target] } },
       patterns: new PluginSecretLeases().open({ ...holder, sink: 'test', values: [] }).patterns,
       maxBytes: 100,
