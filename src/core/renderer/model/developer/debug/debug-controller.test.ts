@@ -292,6 +292,8 @@ describe("an adapter's features", () => {
       filterOptions: [{ filterId: 'uncaught' }, { filterId: 'all', condition: 'x' }],
     });
     await expect(controller.features.setFunctionBreakpoints([])).rejects.toThrow('does not support');
+    await Promise.all(['all', 'uncaught'].map((filter) => controller.features.setExceptionFilter(filter, false)));
+    expect([...controller.features.configuration.filters]).toEqual([]);
   });
 
   test('a data breakpoint watches writes unless told otherwise, and is unverified without a verdict', async () => {
