@@ -12,13 +12,22 @@ const SOURCE = "it('short', () => f());\nit('long', () => {\n});";
 /** A window with two test files, of which the first is open. */
 function start() {
   const clock = createTestClock();
-  const world = { root: '/p', revision: 0, hasToolchain: true, prepareGate: Promise.resolve() };
+  const world = {
+    root: '/p',
+    uninstalled: '',
+    names: ['a', 'b'],
+    revision: 0,
+    hasToolchain: true,
+    prepareGate: Promise.resolve(),
+  };
   const asked: TestPrepareRequest[] = [];
   const terminals: TerminalLaunchLifecycle[] = [];
   const reports = new Map<string, Partial<TestRunResult>>();
   const cleaned: string[] = [];
   const picker = vi.fn(async () => undefined);
   const warnWithoutCoverage = vi.fn();
+  const warnRefused = vi.fn();
+  const devTestSource = vi.fn(async () => ({ source: SOURCE, revision: 'disk:0' }));
   const identityOf = (token: string) => {
     const { runner, runGeneration: generation, revision, scope } = asked[Number(token)]!;
     return { ref: { runId: token, runner, workspaceId: 'p', generation, revision }, scope };
@@ -26,11 +35,12 @@ function start() {
   const workflow = new AppTestWorkflow({
     host: {
       platform: 'linux',
-      devTestDiscover: async () => ['a', 'b'].map((name) => ({ path: `${name}.test.js`, runner: 'vitest' })),
-      devTestSource: async () => ({ source: SOURCE, revision: 'disk:0' }),
+      devTestDiscover: async () => world.names.map((name) => ({ path: `${name}.test.js`, runner: 'vitest' })),
+      devTestSource,
       devTestFacts: async () => ({ vitestDeclared: true, jestDeclared: false }),
       devTestCoverageFacts: async () => ({ available: true }),
       async devTestPrepare(request) {
+        if (request.scope.path === world.uninstalled) return { ok: false, failureCode: 'test_runner_missing' };
         if (!world.hasToolchain) return { ok: false, failureCode: 'test_runtime_missing' };
         const testToken = String(asked.push(request) - 1);
         await world.prepareGate;
@@ -58,6 +68,7 @@ function start() {
     showResults: vi.fn(),
     warnUnsaved: vi.fn(),
     warnWithoutCoverage,
+    warnRefused,
     yieldControl: async () => undefined,
     runBackground: (_label, operation) => void operation(),
   });
@@ -70,7 +81,21 @@ function start() {
     await vi.waitUntil(() => cleaned.includes(String(run)));
   }
   const paths = () => asked.map(({ scope }) => scope.path[0]).join('');
-  return { workflow, world, clock, asked, terminals, cleaned, picker, warnWithoutCoverage, launched, end, paths };
+  return {
+    workflow,
+    world,
+    clock,
+    asked,
+    terminals,
+    cleaned,
+    picker,
+    warnWithoutCoverage,
+    warnRefused,
+    devTestSource,
+    launched,
+    end,
+    paths,
+  };
 }
 
 test('the line of a mark runs its own test, even after one without braces', async () => {
@@ -149,6 +174,13 @@ test('only a run that was asked for coverage is told to lack it', async () => {
   }
 });
 
+test('only the files that are listed are read', async () => {
+  const { workflow, world, devTestSource } = start();
+  world.names = Array.from({ length: 600 }, (_, index) => `t${index}`);
+  await workflow.refreshDiscovery();
+  expect(devTestSource).toHaveBeenCalledTimes(512);
+});
+
 test('batches run file after file, rerun only what failed, and end with a stop or another project', async () => {
   const { workflow, world, end, launched, paths } = start();
   await Promise.all([workflow.runAll(), end(0, 'passed').then(() => end(1, 'failed'))]);
@@ -161,6 +193,16 @@ test('batches run file after file, rerun only what failed, and end with a stop o
   expect(paths()).toBe('abbaa');
   expect(workflow.snapshot()).toMatchObject({ status: 'idle', result: null });
   expect(workflow.model.file('a.test.js')?.result).toBeNull();
+});
+
+test('a run of all tells of the files that it could not run', async () => {
+  const { workflow, world, end, warnRefused } = start();
+  world.uninstalled = 'a.test.js';
+  await Promise.all([workflow.runAll(), end(0, 'passed')]);
+  expect(warnRefused.mock.calls).toEqual([[[{ path: 'a.test.js', failureCode: 'test_runner_missing' }]]]);
+  world.uninstalled = '';
+  await Promise.all([workflow.runAll(), end(1, 'passed').then(() => end(2, 'passed'))]);
+  expect(warnRefused).toHaveBeenCalledOnce();
 });
 
 test('a burst of saves in the project gives one continuous run', async () => {
