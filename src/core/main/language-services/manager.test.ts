@@ -290,6 +290,9 @@ describe('all running servers', () => {
     await ask('workspace/didRenameFiles', { extra: { files: [inside, outside] } });
     const files = [{ oldUri: pathToFileURL(inside.oldPath).href, newUri: pathToFileURL(inside.newPath).href }];
     expect((await stateOf()).received.at(-2)).toEqual({ method: 'workspace/didRenameFiles', params: { files } });
+    // Without its neighbour, the failure of the only one that was asked is told.
+    await manager.restartServer('owner');
+    await expect(ask('workspace/willRenameFiles', { extra: { files: [inside] } })).rejects.toThrow('scripted');
   });
 });
 
@@ -382,7 +385,7 @@ describe('a tool of the host', () => {
     await loan.request({ ...hover, document });
     for (const times of [1, 2]) {
       await manager.openDocument(document);
-      await expect.poll(told, { timeout: 10_000 }).toEqual(Array.from({ length: times }, () => 'bad'));
+      await expect.poll(told).toEqual(Array.from({ length: times }, () => 'bad'));
       manager.closeDocument(document.filePath);
     }
   });

@@ -70,5 +70,8 @@ export async function fileOperationRequest(
   const requests = participants('willRename')
     .filter(({ client }) => languageServerOwnsCapability(client.config, 'refactor'))
     .map(({ client, files }) => client.connection.request(method, { files }, FILE_OPERATION_TIMEOUT_MS));
-  return mergeFileOperationEdits(await answersOf(requests));
+  const answers = await answersOf(requests);
+  // That nobody could say which imports a move breaks is another thing than that it breaks none.
+  if (answers.length === 0) await requests[0]?.promise;
+  return mergeFileOperationEdits(answers);
 }

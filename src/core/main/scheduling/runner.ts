@@ -18,8 +18,18 @@ export interface LiveScheduleRun {
   readonly startedAtMs: number;
   /** Starting the plugin counts against it. */
   readonly expiresAtMs: number;
+  readonly scopeKey: string;
   readonly scheduleGeneration: number;
   readonly consentGeneration: number;
+  /** How it has ended, while that can't be written down. */
+  readonly ending?: RunEnding;
+}
+
+interface RunEnding {
+  readonly outcome: PluginScheduleOutcome;
+  readonly code: string | undefined;
+  /** Where the attempt doesn't count, its occurrence is still owed. */
+  readonly counts: boolean;
 }
 
 export type ScheduleDispatch =
@@ -39,9 +49,9 @@ function refused(code: string): ScheduleDispatch {
   return { kind: 'refused', code };
 }
 
-/** The record was disabled, fenced or enabled anew while the run worked. */
+/** The record was disabled, fenced or enabled anew while the run worked. Only one that was dropped has a new scope. */
 function isFenced(run: LiveScheduleRun, record: PluginScheduleRecord): boolean {
-  return run.scheduleGeneration !== record.scheduleGeneration || run.consentGeneration !== record.consentGeneration;
+  return (['scopeKey', 'scheduleGeneration', 'consentGeneration'] as const).some((each) => run[each] !== record[each]);
 }
 
 export class PluginScheduleRunner {
@@ -123,7 +133,7 @@ export class PluginScheduleRunner {
   ): ScheduleDispatch {
     if (!isDispatchable(record)) return refused(CODES.notEnabled);
     const { key, pluginId, installationId, taskId, declarationDigest, rootGrantId, operations } = record;
-    const { scheduleGeneration, consentGeneration } = record;
+    const { scopeKey, scheduleGeneration, consentGeneration } = record;
     const runId = mintScheduleId();
     const expiresAtMs = now + record.timeoutMs;
     const generations = { scheduleGeneration, consentGeneration };
@@ -135,7 +145,8 @@ export class PluginScheduleRunner {
       revision: mintScheduleId(),
     };
     this.#journal.commit(running);
-    this.#live.set(key, { runId, key, pluginId, ownerId, ordinal, startedAtMs: now, expiresAtMs, ...generations });
+    const times = { startedAtMs: now, expiresAtMs };
+    this.#live.set(key, { runId, key, pluginId, ownerId, ordinal, ...times, scopeKey, ...generations });
     const token = Object.freeze({
       runId,
       recordKey: key,
@@ -157,8 +168,7 @@ export class PluginScheduleRunner {
   settle(runId: string, outcome: PluginScheduleOutcome, now: number, code?: string): ScheduleWriteResult {
     const run = this.live.find((live) => live.runId === runId);
     if (!run) return refusedSchedule(CODES.fenced, 'no such live run');
-    this.#live.delete(run.key);
-    return this.#journal.transact(() => {
+    return this.#end(run, { outcome, code, counts: true }, now, () => {
       const record = this.#journal.get(run.key);
       if (!record) return refusedSchedule(CODES.notEnabled, 'no such record');
       if (isFenced(run, record)) {
@@ -171,11 +181,16 @@ export class PluginScheduleRunner {
   }
 
   /** Ends a run that will never report. Where the attempt doesn't count, its occurrence is still owed. */
-  close(key: string, outcome: PluginScheduleOutcome, code: string, now: number, countAttempt: boolean): void {
+  close(
+    key: string,
+    outcome: PluginScheduleOutcome,
+    code: string | undefined,
+    now: number,
+    countAttempt: boolean,
+  ): void {
     const run = this.#live.get(key);
-    this.#live.delete(key);
     if (!run) return;
-    this.#journal.transact(() => {
+    this.#end(run, { outcome, code, counts: countAttempt }, now, () => {
       const record = this.#journal.get(key);
       if (!record) return;
       const fenced = isFenced(run, record);
@@ -189,7 +204,7 @@ export class PluginScheduleRunner {
         ...record,
         state: settledState(record),
         lastOutcome: outcome,
-        lastOutcomeCode: code,
+        lastOutcomeCode: code ?? outcome,
         lastSettledAtMs: now,
         revision: mintScheduleId(),
       });
@@ -213,13 +228,15 @@ export class PluginScheduleRunner {
 
   /** The window is gone, or shows another project. */
   releaseOwner(ownerId: string, now: number): void {
-    for (const run of this.live)
-      if (run.ownerId === ownerId) this.close(run.key, 'aborted', CODES.noWindow, now, false);
+    for (const { key, ending, ownerId: owner } of this.live)
+      if (owner === ownerId && !ending) this.close(key, 'aborted', CODES.noWindow, now, false);
   }
 
   reapExpired(now: number): void {
-    for (const { key, expiresAtMs } of this.live) {
-      if (expiresAtMs <= now) this.close(key, 'outcome_unknown', CODES.deadline, now, true);
+    for (const { key, expiresAtMs, ending } of this.live) {
+      if (expiresAtMs > now) continue;
+      const { outcome, code, counts } = ending ?? { outcome: 'outcome_unknown', code: CODES.deadline, counts: true };
+      this.close(key, outcome, code, now, counts);
     }
   }
 
@@ -247,6 +264,17 @@ export class PluginScheduleRunner {
   ): ScheduleWriteResult {
     const revisions = [mintScheduleId(), mintScheduleId()] as const;
     return this.#journal.commit(applyRunOutcome(record, run, outcome, now, revisions, code));
+  }
+
+  /** An end that can't be written down is tried again at the next pass: the record would be "running" for good. */
+  #end<Answer>(run: LiveScheduleRun, ending: RunEnding, now: number, write: () => Answer): Answer {
+    this.#live.delete(run.key);
+    try {
+      return this.#journal.transact(write);
+    } catch (error) {
+      this.#live.set(run.key, { ...run, expiresAtMs: now, ending });
+      throw error;
+    }
   }
 
   /** A run that couldn't be written down never began. */

@@ -170,6 +170,44 @@ it('a run that was overtaken changes nothing, neither by its report nor by its d
   expect(stateOf()).toEqual([['paused', CODES.deadline]]);
 });
 
+it('a run of a schedule that was dropped says nothing about the one that was enabled in its place', async () => {
+  const { service, delivered, stateOf, open } = start();
+  open('w');
+  const { key } = written(service.enable(request()));
+  await clock.advance(10 * MINUTE);
+  service.retire(key);
+  const { lastSettledOrdinal } = written(service.enable(request()));
+  expect(service.report(delivered[0]!.token.runId, 'aborted')).toMatchObject({ code: CODES.fenced });
+  expect(service.journal.get(key)).toMatchObject({ lastSettledOrdinal, lastOutcome: null });
+  expect(stateOf()).toEqual([['scheduled', null]]);
+});
+
+it('a machine that slept leaves its windows their runs', async () => {
+  const { service, delivered, stateOf, open } = start();
+  open('w');
+  written(service.enable(request({ timeoutMs: 30 * MINUTE })));
+  await clock.advance(10 * MINUTE);
+  const { now } = clock;
+  vi.spyOn(clock, 'now').mockImplementation(() => now() + 2 * PLUGIN_SCHEDULE_LEASE_MS);
+  service.tick();
+  expect(stateOf()).toEqual([['running', null]]);
+  expect(service.report(delivered[0]!.token.runId, 'succeeded').outcome).toBe('written');
+});
+
+it('an outcome that can’t be written down at once is not lost', async () => {
+  const { service, delivered, open } = start();
+  open('w');
+  const { key } = written(service.enable(request()));
+  await clock.advance(10 * MINUTE);
+  const change = vi.spyOn(service.journal, 'transact').mockImplementation(() => {
+    throw new Error('EBUSY');
+  });
+  expect(() => service.report(delivered[0]!.token.runId, 'succeeded')).toThrow('EBUSY');
+  change.mockRestore();
+  await clock.advance(MINUTE);
+  expect(service.journal.get(key)).toMatchObject({ state: 'scheduled', lastOutcome: 'succeeded' });
+});
+
 it('the oldest fitting window takes a task; one that changes its project loses its place and its runs', async () => {
   const { service, delivered, reached, stateOf } = start();
   const { election } = service;
@@ -178,11 +216,11 @@ it('the oldest fitting window takes a task; one that changes its project loses i
   service.join('b', [], 'x');
   const wanted = { rootGrantId: null, projectKey: 'x' };
   service.join('a', ['r'], 'x');
-  expect(election.ownerFor(wanted, clock.now())).toBe('a');
-  expect(election.ownerFor({ rootGrantId: 'r', projectKey: null }, clock.now())).toBe('a');
+  expect(election.ownerFor(wanted, clock.monotonic())).toBe('a');
+  expect(election.ownerFor({ rootGrantId: 'r', projectKey: null }, clock.monotonic())).toBe('a');
   written(service.enable(request({ scope: 'project' }, { projectKey: 'x' })));
   await clock.advance(PLUGIN_SCHEDULE_LEASE_MS);
-  expect(election.ownerFor(wanted, clock.now())).toBe(null);
+  expect(election.ownerFor(wanted, clock.monotonic())).toBe(null);
   await clock.advance(10 * MINUTE);
   expect(delivered).toEqual([]);
   service.join('a', [], 'x');

@@ -3,7 +3,7 @@ import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/del
 import type { PluginScheduleOutcome } from '#contracts/plugin-api/schedules/runs.ts';
 import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
-import { PluginScheduleElection } from './election.ts';
+import { PluginScheduleElection, type ScheduleEligibility } from './election.ts';
 import { createPluginScheduleJournalStore, type PluginScheduleJournalStore } from './journal-store.ts';
 import {
   PluginScheduleJournal,
@@ -65,12 +65,17 @@ export class PluginScheduleService {
 
   /** A window announces itself, with the grants of its folders and its project. */
   join(ownerId: string, roots: readonly string[], projectKey: string | null): void {
-    const now = this.#now();
-    const known = this.election.roster(now).find((candidate) => candidate.ownerId === ownerId);
-    if (known && known.projectKey !== projectKey) this.#released(ownerId, now);
-    this.election.join(ownerId, roots, now, projectKey);
+    const moment = this.#moment();
+    const known = this.election.roster(moment).find((candidate) => candidate.ownerId === ownerId);
+    if (known && known.projectKey !== projectKey) this.#released(ownerId, this.#now());
+    this.election.join(ownerId, roots, moment, projectKey);
     this.#isBlocked = false;
     this.rearm();
+  }
+
+  /** Whether this window runs such a schedule now. */
+  owns(ownerId: string, wanted: ScheduleEligibility): boolean {
+    return this.election.owns(ownerId, wanted, this.#moment());
   }
 
   /** The window's page has gone, and its runs with it. */
@@ -138,7 +143,7 @@ export class PluginScheduleService {
   /** One pass. Answers how many runs have begun. */
   tick(): number {
     const now = this.#now();
-    for (const ownerId of this.election.expire(now)) this.runner.releaseOwner(ownerId, now);
+    for (const ownerId of this.election.expire(this.#moment())) this.runner.releaseOwner(ownerId, now);
     this.runner.reapExpired(now);
     this.#isBlocked = false;
     return this.journal.due(now).filter((record) => this.dispatch(record, now)).length;
@@ -147,7 +152,7 @@ export class PluginScheduleService {
   /** Offers a due record to its window. */
   dispatch(record: PluginScheduleRecord, now: number): boolean {
     const { key, pluginId, installationId, scopeKey } = record;
-    const ownerId = this.election.ownerFor(record, now);
+    const ownerId = this.election.ownerFor(record, this.#moment());
     if (ownerId === null || this.holdBack?.(pluginId, ownerId)) return this.#blocked();
     const answer = this.runner.dispatch(key, ownerId, now, this.#ports.consentGeneration?.(installationId));
     if (answer.kind === 'refused') return this.#blocked();
@@ -219,6 +224,11 @@ export class PluginScheduleService {
 
   #now(): number {
     return this.#ports.clock.now();
+  }
+
+  /** By this the windows' leases run: while the machine sleeps, none of them can announce itself. */
+  #moment(): number {
+    return this.#ports.clock.monotonic();
   }
 }
 

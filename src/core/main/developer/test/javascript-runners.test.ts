@@ -203,3 +203,21 @@ test.describe('shop', () => {
     expect(result.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
   });
 });
+
+test('a package that takes its runner from above has settings of its own', { timeout: 120_000 }, async () => {
+  const { run } = await startWith(
+    {
+      'package.json': JSON.stringify({ devDependencies: { vitest: '*', jest: '*' } }),
+      'packages/v/package.json': '{"type":"module"}',
+      'packages/v/vitest.config.js': 'export default { test: { globals: true } };',
+      'packages/v/a.test.js': `test('has globals', () => {});`,
+      'packages/j/package.json': '{}',
+      'packages/j/jest.config.js': 'module.exports = { globals: { ours: 1 } };',
+      'packages/j/src/a.test.js': `test('has ours', () => expect(ours).toBe(1));`,
+    },
+    'vitest',
+    'jest',
+  );
+  expect((await run('vitest', 'packages/v/a.test.js')).counts).toMatchObject({ passed: 1, errored: 0 });
+  expect((await run('jest', 'packages/j/src/a.test.js')).counts).toMatchObject({ passed: 1, failed: 0 });
+});

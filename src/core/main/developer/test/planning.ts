@@ -29,10 +29,9 @@ import { withCoverage } from './adapters/run-coverage.ts';
 import {
   assertTestDocumentCurrent,
   authorizerOf,
-  declaringPackage,
   goModule,
   readTestDocument,
-  RUNNER_PACKAGES,
+  runnerDirectory,
 } from './adapters/test-adapter-plan.ts';
 import type { PlannedTest, TestServicePorts } from './contract.ts';
 import { ArtifactReportSource, BoundedReportStream, type ReportSource } from './reports/report-sources.ts';
@@ -140,7 +139,7 @@ async function runnerPlan(run: Run): Promise<TestRunPlan> {
     return await prepareBuildToolRun(id, { ...input, ...(await ports.resolveBinding(bindingRef)) });
   }
 
-  const packageDir = await declaringPackage(ports, root, scope.path, RUNNER_PACKAGES[id]);
+  const packageDir = await runnerDirectory(ports, root, scope.path, id);
   if (packageDir === null) throw new Error('test_project_missing');
   if (id === 'playwright') {
     const withTraces = { ...ports, resolvePlaywrightArtifact: run.resolvePlaywrightArtifact };

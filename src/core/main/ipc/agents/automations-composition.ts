@@ -100,7 +100,7 @@ export function createAgentAutomationsIpcComposition(ports: AgentAutomationsPort
     const frame = contexts.capture(sender);
     const assertCurrent = (): void => {
       frame.assertCurrent();
-      const isElected = scheduler.election.owns(ownerId, { rootGrantId: null, projectKey }, now());
+      const isElected = scheduler.owns(ownerId, { rootGrantId: null, projectKey });
       if (contexts.projectKey(sender) !== projectKey || !isElected) throw new Error('automation_election_stale');
     };
     assertCurrent();

@@ -52,6 +52,10 @@ export const language = {
     ru: 'Перемещение {count, plural, one {# файла} few {# файлов} many {# файлов} other {# файла}} с обновлением импортов',
   },
   importsNotUpdated: { en: 'Imports were not updated: {{error}}', ru: 'Импорты не обновлены: {{error}}' },
+  serversSilent: {
+    en: 'the language servers did not answer in time',
+    ru: 'языковые серверы не ответили вовремя',
+  },
   lightbulb: {
     fix: { en: 'Show quick fixes', ru: 'Показать быстрые исправления' },
     refactor: { en: 'Show refactorings', ru: 'Показать рефакторинги' },

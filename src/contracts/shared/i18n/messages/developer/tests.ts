@@ -40,8 +40,8 @@ export const tests = {
     ru: '{count, plural, one {# тест} few {# теста} many {# тестов} other {# теста}} в {files, plural, one {# файле} few {# файлах} many {# файлах} other {# файлах}}',
   },
   filesLeftOut: {
-    en: '{count, plural, one {# more test file is} other {# more test files are}} not listed. Open a file to run its tests.',
-    ru: '{count, plural, one {Ещё # файл с тестами не показан} few {Ещё # файла с тестами не показаны} many {Ещё # файлов с тестами не показано} other {Ещё # файла с тестами не показано}}. Откройте файл, чтобы запустить его тесты.',
+    en: 'More test files: {{count}}. They are not listed, and “Run all” leaves them out. Open a file to run its tests.',
+    ru: 'Ещё файлов с тестами: {{count}}. Они не показаны, и «Запустить все» их не запускает. Откройте файл, чтобы запустить его тесты.',
   },
   counts: {
     en: '{{passed}} passed, {{failed}} failed, {{skipped}} skipped{errored, plural, =0 {} one {, # error} other {, # errors}}',

@@ -8,7 +8,7 @@ import type { TestServicePorts } from '../contract.ts';
 import { PYTEST_PROBE_TIMEOUT_MS } from '../limits.ts';
 import { withArguments } from './plan-parts.ts';
 import { installedPackage } from './runner-probes.ts';
-import { authorizerOf, declaringPackage } from './test-adapter-plan.ts';
+import { authorizerOf, runnerDirectory } from './test-adapter-plan.ts';
 
 export interface CoverageArtifact {
   readonly path: string;
@@ -67,7 +67,7 @@ export async function testCoverageAvailability(
   if (runner === 'go-test' || runner === 'jest') return { available: true };
   if (runner === 'vitest') {
     // Without its provider Vitest stops to ask about installing it.
-    const directory = (await declaringPackage(ports, root, file, 'vitest')) ?? '';
+    const directory = (await runnerDirectory(ports, root, file, 'vitest')) ?? '';
     const providers = ['@vitest/coverage-v8', '@vitest/coverage-istanbul'];
     return provided(providers.some((name) => installedPackage(authorizerOf(ports, root), root, directory, name)));
   }

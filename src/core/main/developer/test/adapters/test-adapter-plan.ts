@@ -13,7 +13,15 @@ import { MAX_TEST_DOCUMENT_BYTES, MAX_TEST_PACKAGE_MANIFEST_BYTES } from '../lim
 
 type Manifest = Readonly<Record<string, unknown>>;
 
-export const RUNNER_PACKAGES = { vitest: 'vitest', jest: 'jest', playwright: '@playwright/test' } as const;
+const RUNNER_PACKAGES = { vitest: 'vitest', jest: 'jest', playwright: '@playwright/test' } as const;
+
+/** The files with a runner's settings, those of the first name before those of the next. */
+const SETTINGS = {
+  vitest: ['vitest.config', 'vite.config'],
+  jest: ['jest.config'],
+  playwright: ['playwright.config'],
+} as const;
+const SETTINGS_FORMATS = ['ts', 'mts', 'cts', 'js', 'mjs', 'cjs', 'json'];
 
 export function strictText(bytes: Uint8Array): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
@@ -72,8 +80,28 @@ export function declares(of: Manifest, packageName: string): boolean {
   return declaredVersion(of, packageName) !== null;
 }
 
+/**
+ * Where a file's tests run: in the package that declares the runner, or in a part of it with settings of its own. The
+ * packages of a large project often take their runner from its root.
+ */
+export async function runnerDirectory(
+  ports: ProjectAccess,
+  root: string,
+  file: string,
+  runner: keyof typeof SETTINGS,
+): Promise<string | null> {
+  const declaring = await declaringPackage(ports, root, file, RUNNER_PACKAGES[runner]);
+  if (declaring === null) return null;
+  const [settings = declaring] = SETTINGS[runner].flatMap((name) => {
+    const files = SETTINGS_FORMATS.map((format) => `${name}.${format}`);
+    return nearestWith(authorizerOf(ports, root), root, file, ...files) ?? [];
+  });
+  // Both lie above the file, so the longer path is the inner one.
+  return settings.length > declaring.length ? settings : declaring;
+}
+
 /** The nearest directory whose manifest declares the package. */
-export async function declaringPackage(
+async function declaringPackage(
   ports: ProjectAccess,
   root: string,
   file: string,

@@ -54,6 +54,7 @@ export class TestDocuments {
     const inUse = this.#model.paths().filter((file) => (file.running || file.continuous) && isUnlisted(file.path));
     this.#model.setProject(root, root === this.#model.projectRoot() ? [...files, ...inUse] : files);
     for (const { path, runner } of files) {
+      if (!this.#model.file(path)) continue;
       // A file that can't be read stays in the tree, without tests.
       const read = await this.#read(root, path, runner, 1).catch(() => null);
       if (!isCurrent()) return;

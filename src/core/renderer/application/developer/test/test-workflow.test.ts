@@ -12,13 +12,14 @@ const SOURCE = "it('short', () => f());\nit('long', () => {\n});";
 /** A window with two test files, of which the first is open. */
 function start() {
   const clock = createTestClock();
-  const world = { root: '/p', revision: 0, hasToolchain: true, prepareGate: Promise.resolve() };
+  const world = { root: '/p', names: ['a', 'b'], revision: 0, hasToolchain: true, prepareGate: Promise.resolve() };
   const asked: TestPrepareRequest[] = [];
   const terminals: TerminalLaunchLifecycle[] = [];
   const reports = new Map<string, Partial<TestRunResult>>();
   const cleaned: string[] = [];
   const picker = vi.fn(async () => undefined);
   const warnWithoutCoverage = vi.fn();
+  const devTestSource = vi.fn(async () => ({ source: SOURCE, revision: 'disk:0' }));
   const identityOf = (token: string) => {
     const { runner, runGeneration: generation, revision, scope } = asked[Number(token)]!;
     return { ref: { runId: token, runner, workspaceId: 'p', generation, revision }, scope };
@@ -26,8 +27,8 @@ function start() {
   const workflow = new AppTestWorkflow({
     host: {
       platform: 'linux',
-      devTestDiscover: async () => ['a', 'b'].map((name) => ({ path: `${name}.test.js`, runner: 'vitest' })),
-      devTestSource: async () => ({ source: SOURCE, revision: 'disk:0' }),
+      devTestDiscover: async () => world.names.map((name) => ({ path: `${name}.test.js`, runner: 'vitest' })),
+      devTestSource,
       devTestFacts: async () => ({ vitestDeclared: true, jestDeclared: false }),
       devTestCoverageFacts: async () => ({ available: true }),
       async devTestPrepare(request) {
@@ -70,7 +71,20 @@ function start() {
     await vi.waitUntil(() => cleaned.includes(String(run)));
   }
   const paths = () => asked.map(({ scope }) => scope.path[0]).join('');
-  return { workflow, world, clock, asked, terminals, cleaned, picker, warnWithoutCoverage, launched, end, paths };
+  return {
+    workflow,
+    world,
+    clock,
+    asked,
+    terminals,
+    cleaned,
+    picker,
+    warnWithoutCoverage,
+    devTestSource,
+    launched,
+    end,
+    paths,
+  };
 }
 
 test('the line of a mark runs its own test, even after one without braces', async () => {
@@ -147,6 +161,13 @@ test('only a run that was asked for coverage is told to lack it', async () => {
     await workflow.waitSettled();
     expect(warnWithoutCoverage).toHaveBeenCalledTimes(run);
   }
+});
+
+test('only the files that are listed are read', async () => {
+  const { workflow, world, devTestSource } = start();
+  world.names = Array.from({ length: 600 }, (_, index) => `t${index}`);
+  await workflow.refreshDiscovery();
+  expect(devTestSource).toHaveBeenCalledTimes(512);
 });
 
 test('batches run file after file, rerun only what failed, and end with a stop or another project', async () => {

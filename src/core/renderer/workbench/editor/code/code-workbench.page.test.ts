@@ -126,7 +126,7 @@ test.each([
 });
 
 test('a move goes through the review with the servers’ edit, and without it when they are silent', async () => {
-  const { hub, host, clock, review, reviews } = await openTestCode();
+  const { hub, host, clock, notices, review, reviews } = await openTestCode();
   const moves = [{ oldPath: FILE, newPath: '/w/b.ts', isFolder: false }];
   const edits = [{ range: range(0, 0, 1), newText: 'b' }];
   host.answers['workspace/willRenameFiles'] = () => answered({ changes: { 'file:///w/c.ts': edits } });
@@ -146,6 +146,7 @@ test('a move goes through the review with the servers’ edit, and without it wh
   await clock.advance(60_000);
   expect([await moving, host.log]).toEqual([true, [`rename ${FILE} /w/b.ts`]]);
   expect(host.requests.at(-1)?.method).toBe('workspace/didRenameFiles');
+  expect(notices).toEqual(['Imports were not updated: the language servers did not answer in time']);
 });
 
 test('a debugger that joins later gets its gutter, the cursor’s line and its rows in the menu', async () => {

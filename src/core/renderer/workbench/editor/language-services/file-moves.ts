@@ -4,6 +4,7 @@ import type { LspFileOperationMethod } from '#contracts/shared/lsp/methods.ts';
 import type { LspFileRename } from '#contracts/shared/lsp/records.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { delay } from '#core/shared/lifecycle/clock.ts';
+import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { CodeContext } from '../code/contract.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
@@ -61,7 +62,9 @@ export class FileMoves {
   async #editFor(renames: readonly LspFileRename[]): Promise<object | null> {
     const waiting = new AbortController();
     const asked = this.#sync.syncWorkspace().then(() => this.#tell('workspace/willRenameFiles', renames));
-    const late = delay(this.#context.clock, FILE_MOVE_EDIT_WAIT_MS, waiting.signal);
+    const late = delay(this.#context.clock, FILE_MOVE_EDIT_WAIT_MS, waiting.signal).then(() => {
+      if (this.#mayBreakImports(renames)) throw new Error(t('language.serversSilent'));
+    });
     try {
       return withMoves(await Promise.race([asked, late]), renames);
     } catch (error) {
@@ -70,6 +73,13 @@ export class FileMoves {
     } finally {
       waiting.abort();
     }
+  }
+
+  #mayBreakImports(renames: readonly LspFileRename[]): boolean {
+    const servers = this.#context.languageServers();
+    return renames.some(
+      ({ oldPath, isFolder }) => isFolder || languageServerForPathCapability(servers, oldPath, 'refactor') !== null,
+    );
   }
 
   #review(renames: readonly LspFileRename[], edit: object, consented: boolean, moved: Moved) {

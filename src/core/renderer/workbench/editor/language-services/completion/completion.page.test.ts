@@ -87,7 +87,7 @@ test('an accepted item gets its import although the next list asks for documenta
   await expect.poll(() => labels(editor)).toContain('other');
   await new Promise((resolve) => setTimeout(resolve, 300));
   isImportKnown.resolve();
-  await expect.poll(() => editor.getDoc(), { timeout: 5000 }).toBe('import;\nhelper ot');
+  await expect.poll(() => editor.getDoc()).toBe('import;\nhelper ot');
 });
 
 test('items are matched by their filter text, from where their own range begins', async () => {
