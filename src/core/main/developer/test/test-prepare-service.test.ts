@@ -17,14 +17,14 @@ function startService() {
   const root = temporaryFolder();
   const reports = temporaryFolder();
   writeFiles(root, { 'test_a.py': '', 'pom.xml': '', mvnw: '', 'ATest.java': '', 'a.csproj': '', 'ATests.cs': '' });
-  const world = { now: Date.now() - 1000, attachment: {} };
+  const world = { now: Date.now() - 1000, attachment: {}, answer: { code: 0, stdout: '9.1.1\n', stderr: '' } };
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const worker = () => new Worker(new URL('parsers/test-report-parser.worker.ts', import.meta.url));
   const service = new TestPrepareService({
     workspaceRoot: (requested) => requested,
     workspaceAttachment: () => world.attachment,
     authorizeWithin: (target) => target,
-    exec: async () => ({ code: 0, stdout: '9.1.1\n', stderr: '' }),
+    exec: async () => world.answer,
     toolchains: async () => ({
       generation: 1,
       bindingRef: (language) => ({ workspaceId: 'w', generation: 1, language, bindingId: 'b' }),
@@ -97,6 +97,19 @@ test('a closed folder loses its reports and its tokens, also when it is opened a
   await service.retain([]);
   expect(readdirSync(reports)).toEqual([]);
   expect((await service.complete(run.token, EXITED)).outcome).toBe('parse-limited');
+});
+
+test.each([
+  ['/tool timed out after 120000 ms', 'timed out'],
+  ['spawn /tool ENOENT', 'ENOENT'],
+  ['Process terminated by SIGSEGV', 'parse-limited'],
+])('a tool’s run that ends with "%s" is no result of the tests, unless they ended it', async (fault, expected) => {
+  const { service, root, world, prepare } = startService();
+  const token = await prepare();
+  world.answer = { code: -1, stdout: '', stderr: `a warning\n${fault}`.replace(/.*\n(?=spawn)/, '') };
+  const run = service.runForIde(token, root, 'editor:1', new AbortController().signal);
+  expect(await run.then(({ outcome }) => outcome, String)).toContain(expected);
+  await expect(service.complete(token, EXITED)).rejects.toThrow('unknown');
 });
 
 test.for<[string, (file: string, root: string) => void]>([

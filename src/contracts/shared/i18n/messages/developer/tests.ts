@@ -62,6 +62,10 @@ export const tests = {
     en: 'The tests of {{path}} ran, but left no coverage that could be read.',
     ru: 'Тесты из {{path}} выполнены, но не оставили читаемого отчёта о покрытии.',
   },
+  refused: {
+    en: 'Test files that could not be run: {{count}}. {{path}}: {{reason}}',
+    ru: 'Не удалось запустить файлов с тестами: {{count}}. {{path}}: {{reason}}',
+  },
   runHistory: { en: 'Recent runs', ru: 'Недавние запуски' },
   currentRun: { en: 'Current run', ru: 'Текущий запуск' },
   noResults: { en: 'Run a test to see its result here.', ru: 'Запустите тест, чтобы увидеть здесь его результат.' },

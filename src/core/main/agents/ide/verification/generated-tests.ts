@@ -9,6 +9,7 @@ import {
 } from '#contracts/shared/developer/test/generated-test.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import { passes } from '#core/shared/lifecycle/passes.ts';
+import { TestTimeoutError } from '../../../developer/test/ide/ide-runs.ts';
 import { ideTestStyleMatches } from '../../../developer/test/ide-test-style.ts';
 import type { TestPrepareService } from '../../../developer/test/test-prepare-service.ts';
 import { IDE_TOOL_LIMITS } from '#contracts/shared/ai-tasks/ide/tools.ts';
@@ -84,7 +85,11 @@ async function judge(copy: CopyTests, test: IdeGeneratedTest, before: string | n
     if (tried >= MAX_TRIED_MUTATIONS) break;
     tried += 1;
     await write(target.path, mutated);
-    const outcome = testOutcome(await runTestFile(copy, file));
+    const outcome = await runTestFile(copy, file).then(testOutcome, (error: unknown) => {
+      // The faulty program may never end. The sound one did, in the same time.
+      if (error instanceof TestTimeoutError) return 'failed';
+      throw error;
+    });
     const counts = { coveredLinesAdded: added, mutationsTotal: tried };
     if (outcome === 'failed') {
       return {

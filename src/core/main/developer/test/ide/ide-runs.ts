@@ -39,6 +39,14 @@ export class IdeTestReceiptStore {
   }
 }
 
+/**
+ * What the executor adds to the errors of a program that it could not start, or had to stop. Such a run says nothing
+ * about its tests. One that crashed does: they did that.
+ */
+const GIVEN_UP = /(?:^|\n)(spawn .*|.* timed out after \d+ ms|std(?:out|err) maxBuffer exceeded \(\d+ bytes\))$/;
+
+export class TestTimeoutError extends Error {}
+
 interface IdeRunPorts {
   readonly exec: ExecuteProcess;
   stored(token: string): PreparedTest | undefined;
@@ -72,6 +80,9 @@ export async function runPreparedIdeTest(
       signal,
       timeoutMs: IDE_TEST_TIMEOUT_MS,
     });
+    const givenUp = code === -1 && !signal.aborted ? GIVEN_UP.exec(stderr)?.[1] : undefined;
+    if (givenUp?.endsWith(' ms')) throw new TestTimeoutError(givenUp);
+    if (givenUp !== undefined) throw new Error(givenUp);
     // A terminal would show both, and a compiler's errors stand only in the second.
     observer.onData(stderr === '' ? stdout : `${stdout}\n${stderr}`);
     observer.onExit(code);

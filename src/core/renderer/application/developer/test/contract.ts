@@ -48,6 +48,11 @@ export interface OpenTestDocument extends TestDocument {
 /** `runCurrent` holds while the run's file is open, saved and as it was run. */
 export type TestCoverageAcceptor = (root: string, coverage: TestRunCoverage, runCurrent: () => boolean) => unknown;
 
+export interface RefusedTestFile {
+  readonly path: string;
+  readonly failureCode: string;
+}
+
 export interface TestWorkflowPorts {
   readonly host: Pick<
     HostApi,
@@ -75,6 +80,8 @@ export interface TestWorkflowPorts {
   readonly warnUnsaved: (path: string) => void;
   /** Coverage was asked for, and there is none. */
   readonly warnWithoutCoverage: (path: string) => void;
+  /** A batch went on past files that could not be run: the results panel shows only its last one. */
+  readonly warnRefused: (files: readonly RefusedTestFile[]) => void;
   readonly yieldControl: () => Promise<void>;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
 }

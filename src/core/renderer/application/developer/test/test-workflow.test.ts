@@ -12,13 +12,21 @@ const SOURCE = "it('short', () => f());\nit('long', () => {\n});";
 /** A window with two test files, of which the first is open. */
 function start() {
   const clock = createTestClock();
-  const world = { root: '/p', names: ['a', 'b'], revision: 0, hasToolchain: true, prepareGate: Promise.resolve() };
+  const world = {
+    root: '/p',
+    uninstalled: '',
+    names: ['a', 'b'],
+    revision: 0,
+    hasToolchain: true,
+    prepareGate: Promise.resolve(),
+  };
   const asked: TestPrepareRequest[] = [];
   const terminals: TerminalLaunchLifecycle[] = [];
   const reports = new Map<string, Partial<TestRunResult>>();
   const cleaned: string[] = [];
   const picker = vi.fn(async () => undefined);
   const warnWithoutCoverage = vi.fn();
+  const warnRefused = vi.fn();
   const devTestSource = vi.fn(async () => ({ source: SOURCE, revision: 'disk:0' }));
   const identityOf = (token: string) => {
     const { runner, runGeneration: generation, revision, scope } = asked[Number(token)]!;
@@ -32,6 +40,7 @@ function start() {
       devTestFacts: async () => ({ vitestDeclared: true, jestDeclared: false }),
       devTestCoverageFacts: async () => ({ available: true }),
       async devTestPrepare(request) {
+        if (request.scope.path === world.uninstalled) return { ok: false, failureCode: 'test_runner_missing' };
         if (!world.hasToolchain) return { ok: false, failureCode: 'test_runtime_missing' };
         const testToken = String(asked.push(request) - 1);
         await world.prepareGate;
@@ -59,6 +68,7 @@ function start() {
     showResults: vi.fn(),
     warnUnsaved: vi.fn(),
     warnWithoutCoverage,
+    warnRefused,
     yieldControl: async () => undefined,
     runBackground: (_label, operation) => void operation(),
   });
@@ -80,6 +90,7 @@ function start() {
     cleaned,
     picker,
     warnWithoutCoverage,
+    warnRefused,
     devTestSource,
     launched,
     end,
@@ -182,6 +193,16 @@ test('batches run file after file, rerun only what failed, and end with a stop o
   expect(paths()).toBe('abbaa');
   expect(workflow.snapshot()).toMatchObject({ status: 'idle', result: null });
   expect(workflow.model.file('a.test.js')?.result).toBeNull();
+});
+
+test('a run of all tells of the files that it could not run', async () => {
+  const { workflow, world, end, warnRefused } = start();
+  world.uninstalled = 'a.test.js';
+  await Promise.all([workflow.runAll(), end(0, 'passed')]);
+  expect(warnRefused.mock.calls).toEqual([[[{ path: 'a.test.js', failureCode: 'test_runner_missing' }]]]);
+  world.uninstalled = '';
+  await Promise.all([workflow.runAll(), end(1, 'passed').then(() => end(2, 'passed'))]);
+  expect(warnRefused).toHaveBeenCalledOnce();
 });
 
 test('a burst of saves in the project gives one continuous run', async () => {

@@ -14,6 +14,7 @@ import { TestProjectModel } from '../../../model/developer/test/project-model.ts
 import { ContinuousTests } from './continuous-tests.ts';
 import type {
   PreparedTest,
+  RefusedTestFile,
   SettledTestResult,
   TestCoverageAcceptor,
   TestLaunch,
@@ -136,12 +137,16 @@ export class AppTestWorkflow implements TestWorkflow {
     const isCurrent = this.#beginBatch();
     await this.refreshDiscovery();
     if (root === null) return;
+    const refused: RefusedTestFile[] = [];
     for (const { path, runner } of this.model.paths()) {
       if (playwright && runner !== 'playwright') continue;
       if (!isCurrent()) return;
       await this.runFile(absolutePath(root, path), runner, { debug, ...(playwright && { playwright }) });
       await this.waitSettled();
+      const { status, failureCode } = this.snapshot();
+      if (status === 'failed' && failureCode !== null) refused.push({ path, failureCode });
     }
+    if (refused.length > 0 && isCurrent()) this.#ports.warnRefused(refused);
   }
 
   async rerunFailed(): Promise<void> {

@@ -12,6 +12,7 @@ import { AppTestWorkflow } from '../../../application/developer/test/test-workfl
 import { absolutePath, isFailure, type TestingAssistant } from '../../../model/developer/test/contract.ts';
 import { mayShareRuntimeContext } from '../../../ui/assistants/runtime-consent.ts';
 import { createTestArtifactViewer } from '../../../ui/developer/test/test-artifact-preview.ts';
+import { testingFailureText } from '../../../ui/developer/test/test-labels.ts';
 import { TestResultsPanel } from '../../../ui/developer/test/test-results-panel.ts';
 import { TestingView } from '../../../ui/developer/test/testing-view.ts';
 import { yieldBrowserTask } from '../../../ui/kit/yield-browser-task.ts';
@@ -183,6 +184,10 @@ function buildAppTestWorkflow(
     showResults: () => docks.panels.bottom.show('tests'),
     warnUnsaved: (path) => notify(t('tests.unsaved', { path })),
     warnWithoutCoverage: (path) => notify(t('tests.withoutCoverage', { path }), true),
+    warnRefused([first, ...others]) {
+      const { path = '', failureCode = '' } = first ?? {};
+      notify(t('tests.refused', { count: others.length + 1, path, reason: testingFailureText(failureCode) }), true);
+    },
     yieldControl: yieldBrowserTask,
     runBackground,
   });
