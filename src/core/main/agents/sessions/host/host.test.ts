@@ -194,6 +194,23 @@ test('the host’s own question waits for the person; giving it up ends the sess
   await vi.waitFor(() => expect(stored()).toMatchObject({ state: 'failed', questions: [{}, { status: 'cancelled' }] }));
 });
 
+test('a question that the tool has withdrawn is closed when the person answers it', async () => {
+  const { host, tool, identity, send, stored, quiet } = await started();
+  await send('Go');
+  const options = [
+    { id: 'a', label: 'A' },
+    { id: 'b', label: 'B' },
+  ];
+  const question = { id: 'q', prompt: 'Which?', mode: 'single', options, allowOther: false } as const;
+  tool.say('question-request', { requestId: 'own', questions: [question] });
+  await quiet();
+  expect(stored()).toMatchObject({ state: 'awaiting-input', questions: [{ status: 'pending' }] });
+  tool.question = () => Promise.reject(new Error('agent_question_request_missing'));
+  const answer = { requestId: 'own', answers: [{ questionId: 'q', selected: ['b'], text: null }] };
+  await expect(host.answer(identity, answer)).rejects.toThrow('agent_question_request_stale');
+  expect(stored()).toMatchObject({ state: 'running', questions: [{ status: 'cancelled' }] });
+});
+
 test('a session ends once, for its first reason, with its last words and its turn', async () => {
   const { calls, onTurn } = turns();
   const { host, tool, identity, send, stored } = await started({ onTurn });
