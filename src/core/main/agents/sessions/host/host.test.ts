@@ -123,6 +123,14 @@ test('queued prompts go out one after another, and can be changed until then', a
   expect(stored()!.promptQueue).toEqual([]);
 });
 
+test('a prompt that can’t be sent at once is queued all the same, and once', async () => {
+  const { host, tool, identity, stored, reports } = await started();
+  tool.failing = 'input';
+  await host.queueAdd(identity, { text: 'One', selection: SELECTION, attachments: [] });
+  expect(stored()).toMatchObject({ state: 'awaiting-input', promptQueue: [{ text: 'One', status: 'queued' }] });
+  expect(reports).toEqual(['tool_refused']);
+});
+
 test('a prompt that was on its way when the session ended is sent again only when the person says so', async () => {
   const { host, bridge, tool, tools, identity, send, stored, quiet } = await started();
   tool.say('session-identity', { sessionId: 'own-id' });
