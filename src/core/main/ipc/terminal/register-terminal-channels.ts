@@ -88,7 +88,8 @@ export function registerTerminalChannels(channels: ChannelRegistrar, ports: Term
   );
   channels.handle(terminalChannels.ptyIsBusy, async ({ page }, id, principal) => {
     const session = own(page, id, principal);
-    return session !== undefined && ((await session.backend.pty.isBusy?.()) ?? true);
+    // Where nobody can tell, as without a free file descriptor, the person is asked: a failure would keep tab and window open.
+    return session !== undefined && ((await session.backend.pty.isBusy?.().catch(() => true)) ?? true);
   });
   channels.handle(terminalChannels.ptyResolveLink, async ({ page }, id, candidate, effect, principal) => {
     const session = own(page, id, principal);
