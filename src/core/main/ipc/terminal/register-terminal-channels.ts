@@ -88,7 +88,7 @@ export function registerTerminalChannels(channels: ChannelRegistrar, ports: Term
   );
   channels.handle(terminalChannels.ptyIsBusy, async ({ page }, id, principal) => {
     const session = own(page, id, principal);
-    // Where nobody can tell, as without a free file descriptor, the person is asked: a failure would keep tab and window open.
+    // Where the system can't tell, the person is asked. A failure would keep the tab open, and the window.
     return session !== undefined && ((await session.backend.pty.isBusy?.().catch(() => true)) ?? true);
   });
   channels.handle(terminalChannels.ptyResolveLink, async ({ page }, id, candidate, effect, principal) => {
