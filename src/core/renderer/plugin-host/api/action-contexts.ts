@@ -115,10 +115,14 @@ export class PluginActionContexts extends PluginAutomationLeases {
     this.#closeBound(invocationId);
   }
 
-  /** The newest action keeps its authority: expired gestures go, then the oldest bound ones. */
+  /** The newest action keeps its authority: expired gestures go, then the ambient ones without a slot, then bound ones. */
   makeRoomForGesture(): void {
     this.#closeExpired([...this.#ambient, ...this.#bound.values()], this.clock.now());
-    for (const handle of this.#bound.values()) {
+    const slotless = [...this.#ambient].filter((handle) => {
+      const { open, held } = this.#payload(handle) ?? {};
+      return !open?.size && !held?.size;
+    });
+    for (const handle of [...slotless, ...this.#bound.values()]) {
       if (this.registry.count(GESTURE) < PLUGIN_REF_POLICY[GESTURE].capacity.parent) return;
       this.#close(handle);
     }

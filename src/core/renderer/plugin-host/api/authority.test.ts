@@ -102,6 +102,14 @@ describe('gestures', () => {
     expect(() => actions.consume('picker', { invocation: '9' })).toThrow('this gesture expired');
   });
 
+  test('clicks that lend nothing leave room for a command that asks', () => {
+    const { actions } = generation();
+    for (let click = 0; click < 8; click += 1) actions.beginGesture([]);
+    actions.beginGesture(['dialog']);
+    actions.bind('command');
+    actions.consume('dialog', { invocation: 'command' });
+  });
+
   test('a held slot is its holder’s alone until it is given back', () => {
     const { actions } = generation();
     actions.beginGesture(['picker']);

@@ -125,6 +125,7 @@ export class CodeWorkbenchController {
     const target = this.context.resolve(tabId);
     if (!target) return;
     this.decorateEditor(target.handle, target.filePath);
+    this.#services?.languageFeatures.decorations.documentOpened(tabId);
     this.run(({ sync }) => sync.openDocument(tabId));
   }
 

@@ -240,6 +240,8 @@ export interface CodeFormatting {
 /** Inlay hints, semantic colours, colour swatches, links, folding ranges and lenses. */
 export interface CodeDecorations {
   extensionsFor(tabId: string): Extension;
+  /** The tab shows a file, and perhaps another one than before: its editor goes on with that. */
+  documentOpened(tabId: string): void;
   /** The tab's document has just been opened with the servers. */
   refresh(tabId: string): void;
   forget(tabId: string): void;

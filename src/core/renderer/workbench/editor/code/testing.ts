@@ -173,9 +173,30 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     tabs.delete(tabId);
     editors.delete(tabId);
   }
+  /** As when the file is renamed: its editor stays. */
+  function move({ tabId }: { readonly tabId: string }, filePath: string): void {
+    const tab = tabs.get(tabId)!;
+    hub.documentClosed(tabId, tab.filePath, receipt);
+    tab.filePath = filePath;
+    hub.documentOpened(tabId);
+  }
   const publish = (filePath: string, diagnostics: readonly LspDiagnostic[], serverId = 'ts'): void =>
     host.publish({ filePath, serverId, diagnostics });
   /** Lets the typing pause, and every answer arrive. */
   const rest = (): Promise<void> => clock.advance(1000);
-  return { hub, ...(await hub.services()), host, clock, disk, notices, reviews, review, open, close, publish, rest };
+  return {
+    hub,
+    ...(await hub.services()),
+    host,
+    clock,
+    disk,
+    notices,
+    reviews,
+    review,
+    open,
+    close,
+    move,
+    publish,
+    rest,
+  };
 }

@@ -8,9 +8,16 @@ function streamsOf({ host }: BrokerCall): WorkerHttpStreamBridge {
 }
 
 function tunnelCall(call: BrokerCall): TunnelCall {
-  const { host, invocation } = call;
+  const { host, invocation, effect } = call;
   const spend = (): void => spendActionSlot(host, 'service-gesture', invocation);
-  return { registry: host.refs, port: portOf(call, 'tunnels'), spend, delegated: host.delegatedTunnels, invocation };
+  return {
+    registry: host.refs,
+    port: portOf(call, 'tunnels'),
+    spend,
+    delegated: host.delegatedTunnels,
+    invocation,
+    signal: effect?.signal,
+  };
 }
 
 export const network: BrokerHandlers = {

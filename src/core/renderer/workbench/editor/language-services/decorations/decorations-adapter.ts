@@ -23,6 +23,7 @@ interface DecoratedDocument {
 /** All that servers draw into the editors of a window. No answer about an older text or from an older server shows. */
 export class LanguageDecorationsAdapter implements CodeDecorations {
   readonly #context: CodeContext;
+  readonly #requests: AutomaticRequests;
   readonly #hints: InlayHintController;
   readonly #tokens: SemanticTokenPublications;
   readonly #presentation: LanguagePresentationAdapter;
@@ -39,6 +40,7 @@ export class LanguageDecorationsAdapter implements CodeDecorations {
       return document ? { documentRevision: document.revision, serverGeneration: this.#generation } : null;
     };
     this.#context = context;
+    this.#requests = requests;
     this.#hints = new InlayHintController({
       current,
       supported: (tabId) => context.settings().inlayHints && requests.owns(tabId, 'inlay-hints'),
@@ -64,11 +66,7 @@ export class LanguageDecorationsAdapter implements CodeDecorations {
 
   extensionsFor(tabId: string): Extension {
     if (this.#isDisposed) return [];
-    if (!this.#documents.has(tabId)) {
-      const timer = new RestartableTimer(this.#context.clock, () => this.#refresh(tabId));
-      this.#documents.set(tabId, { timer, switches: this.#switches(), revision: 1 });
-    }
-    this.#schedule(tabId);
+    this.#follow(tabId);
     return [
       inlayHintField,
       semanticTokenField,
@@ -76,6 +74,17 @@ export class LanguageDecorationsAdapter implements CodeDecorations {
       this.#lenses.extensionsFor(tabId),
       EditorView.updateListener.of((update) => this.#editorUpdated(tabId, update)),
     ];
+  }
+
+  documentOpened(tabId: string): void {
+    const view = this.#context.editor(tabId)?.view;
+    // An editor of a large file has none of this.
+    if (this.#isDisposed || this.#documents.has(tabId) || !view?.state.field(inlayHintField, false)) return;
+    this.#follow(tabId);
+    if (!this.#requests.owns(tabId, 'inlay-hints')) pushInlayHints(view, null);
+    if (!this.#requests.owns(tabId, 'semantic-tokens')) pushSemanticTokens(view, null);
+    this.#presentation.refresh(tabId);
+    this.#lenses.refresh(tabId);
   }
 
   refresh(tabId: string): void {
@@ -123,6 +132,14 @@ export class LanguageDecorationsAdapter implements CodeDecorations {
     this.#isDisposed = true;
     for (const tabId of this.#documents.keys()) this.forget(tabId);
     for (const owned of [this.#tokens, this.#hints, this.#presentation, this.#lenses]) owned.dispose();
+  }
+
+  #follow(tabId: string): void {
+    if (!this.#documents.has(tabId)) {
+      const timer = new RestartableTimer(this.#context.clock, () => this.#refresh(tabId));
+      this.#documents.set(tabId, { timer, switches: this.#switches(), revision: 1 });
+    }
+    this.#schedule(tabId);
   }
 
   async #refresh(tabId: string): Promise<void> {

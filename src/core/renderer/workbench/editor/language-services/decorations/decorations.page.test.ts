@@ -81,6 +81,26 @@ test('after an edit tokens come as a delta; a restart clears them and asks for a
   expect(shown(editor, '.cm-semantic-class')).toEqual([]);
 });
 
+test('an editor whose file gets another name is drawn for that one', async () => {
+  const { host, open, move, rest } = await openTestCode();
+  const all = (editor: EditorHandle) => [
+    shown(editor, '.cm-semantic-class'),
+    shown(editor, '.cm-inlay-hint'),
+    shown(editor, '.cm-lsp-color-swatch').length,
+  ];
+  host.answers['textDocument/semanticTokens/full'] = () => answered({ data: [0, 0, 3, 0, 0], legend });
+  host.answers['textDocument/inlayHint'] = ({ document }) =>
+    answered([{ position: { line: 0, character: 3 }, label: document.filePath }]);
+  host.answers['textDocument/documentColor'] = () =>
+    answered([{ range: range(0, 0, 3), color: { red: 1, green: 0, blue: 0, alpha: 1 } }]);
+  const editor = open(FILE, 'Red');
+  await expect.poll(() => rest().then(() => all(editor))).toEqual([['Red'], [FILE], 1]);
+  move(editor, '/w/b.ts');
+  await expect.poll(() => rest().then(() => all(editor))).toEqual([['Red'], ['/w/b.ts'], 1]);
+  move(editor, '/w/b.txt');
+  await expect.poll(() => rest().then(() => all(editor))).toEqual([[], [], 0]);
+});
+
 test('a cancelled request clears nothing, a failed one does, and a late one never shows', async () => {
   const { host, open, rest } = await openTestCode();
   const hint = (label: unknown, kind?: number) => ({ position: { line: 0, character: 99 }, label, kind });
