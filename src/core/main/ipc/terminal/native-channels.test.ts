@@ -44,14 +44,17 @@ test('a commit in a folder that is not granted is refused without its path', asy
       ownerOf: () => 'window',
       manifestFor: () => GIT_PROVIDER,
       nativeOutput: { bundled: () => true, outputCatalogue: [], projector: () => undefined },
-      jobs: { ownExec: (_page, _pluginId, _runId, work) => work(new AbortController().signal) },
+      jobs: {
+        ownExec: (_page: unknown, _pluginId: string, _runId: string, work: (signal: AbortSignal) => unknown) =>
+          work(new AbortController().signal),
+      },
       homeDirectory: '/home/ann',
-      resolveRootCwd(_page, _root, relativePath) {
+      resolveRootCwd(_page: unknown, _root: unknown, relativePath: string) {
         if (relativePath === '') return '/home/ann/project';
         throw new Error('EACCES: /home/ann/project/private');
       },
       attributeCommit,
-    } satisfies Partial<Record<keyof NativeChannelPorts, unknown>> as unknown as NativeChannelPorts,
+    } as unknown as NativeChannelPorts,
   );
   const cwd = { root: { handle: 'root', revision: '1' }, relativePath: 'private' };
   const run = handlers.get(rows.nativeRun)!({ page: {} }, 'git', 'commit', {}, { cwd }, 'bearer', 'run');
