@@ -33,7 +33,8 @@ int main(int count, char **words) {
   int total = first + 3;
   printf("total %d\\n", total);
   fflush(stdout);
-  while (count > 1) sleep(1);
+  while (count > 1)
+    sleep(1);
   return 3;
 }
 `;
@@ -146,6 +147,18 @@ describe.skipIf(process.platform !== 'linux')('real adapters', { timeout: 180_00
     expect((await debugSum(debug, 'main.c', 5, launch)).exitCode).toBe(3);
     await debug.api.debugSetBreakpoints(debug.at('main.c'), []);
     await expectStopEndsProgram(debug, launch);
+  });
+
+  test.skipIf(process.arch !== 'x64')('a C program that runs is attached to, and runs on after Stop', async () => {
+    const debug = await startWithC();
+    const running = spawn(debug.at('app'), ['for-ever']);
+    onTestFinished(() => void running.kill('SIGKILL'));
+    await once(running.stdout, 'data');
+    await debug.api.debugSetBreakpoints(debug.at('main.c'), [{ line: 9 }]);
+    const id = await debug.start({ type: 'lldb', request: 'attach', processId: running.pid });
+    expect(await debug.stop()).toMatchObject({ filePath: debug.at('main.c'), line: 9 });
+    await debug.api.debugStop(id);
+    expect([running.exitCode, running.signalCode]).toEqual([null, null]);
   });
 
   test.skipIf(process.arch !== 'x64')('a C file is debugged as the program that CMake has built from it', async () => {

@@ -41,11 +41,7 @@ export function launchForAdapter(launch: AdapterLaunch): DebugLaunchConfiguratio
       // A child process would wait for a client of its own, and none comes.
       return { subProcess: false, ...configuration };
     case 'codelldb':
-      // Otherwise the console takes every line for a command of the debugger's.
-      return {
-        ...configuration,
-        _adapterSettings: { consoleMode: 'evaluate', ...recordIn(configuration._adapterSettings) },
-      };
+      return forLldb(configuration);
     case 'delve':
       return forDelve(configuration, cwd);
     default:
@@ -90,6 +86,16 @@ function forBrowser(configuration: DebugLaunchConfiguration, root: string): Debu
     ...configuration,
     type: `pwa-${target}`,
     webRoot: resolve(root, typeof webRoot === 'string' ? webRoot : ''),
+  };
+}
+
+function forLldb({ processId, ...configuration }: DebugLaunchConfiguration): DebugLaunchConfiguration {
+  return {
+    // Its name for the process to attach to is another.
+    ...(processId !== undefined && { pid: Number(processId) }),
+    ...(configuration as DebugLaunchConfiguration),
+    // Otherwise the console takes every line for a command of the debugger's.
+    _adapterSettings: { consoleMode: 'evaluate', ...recordIn(configuration['_adapterSettings']) },
   };
 }
 
