@@ -1,6 +1,7 @@
 /** Turns what is due into runs, and what came of them into the journal. */
 import type { PluginScheduleRunToken } from '#contracts/plugin-api/schedules/deliveries.ts';
 import type { PluginScheduleOutcome } from '#contracts/plugin-api/schedules/runs.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { refusedSchedule, type PluginScheduleJournal, type ScheduleWriteResult } from './journal.ts';
 import { PLUGIN_SCHEDULE_CODES as CODES, PLUGIN_SCHEDULE_LIMITS as LIMITS } from './limits.ts';
 import { planScheduleOccurrence } from './occurrences.ts';
@@ -16,8 +17,8 @@ export interface LiveScheduleRun {
   readonly ownerId: string;
   readonly ordinal: number;
   readonly startedAtMs: number;
-  /** Starting the plugin counts against it. */
-  readonly expiresAtMs: number;
+  /** On the monotonic clock: a machine that sleeps takes nothing of the run's time. Starting the plugin does. */
+  readonly endsAt: number;
   readonly scopeKey: string;
   readonly scheduleGeneration: number;
   readonly consentGeneration: number;
@@ -58,11 +59,18 @@ export class PluginScheduleRunner {
   readonly #journal: PluginScheduleJournal;
   readonly #instanceId: string;
   readonly #observer: ((closure: ScheduleRunClosure) => void) | undefined;
+  readonly #clock: Pick<Clock, 'monotonic'>;
   /** One for each record. */
   readonly #live = new Map<string, LiveScheduleRun>();
 
-  constructor(journal: PluginScheduleJournal, instanceId = 'this', observer?: (closure: ScheduleRunClosure) => void) {
+  constructor(
+    journal: PluginScheduleJournal,
+    clock: Pick<Clock, 'monotonic'>,
+    instanceId = 'this',
+    observer?: (closure: ScheduleRunClosure) => void,
+  ) {
     this.#journal = journal;
+    this.#clock = clock;
     this.#instanceId = instanceId;
     this.#observer = observer;
   }
@@ -145,7 +153,7 @@ export class PluginScheduleRunner {
       revision: mintScheduleId(),
     };
     this.#journal.commit(running);
-    const times = { startedAtMs: now, expiresAtMs };
+    const times = { startedAtMs: now, endsAt: this.#clock.monotonic() + record.timeoutMs };
     this.#live.set(key, { runId, key, pluginId, ownerId, ordinal, ...times, scopeKey, ...generations });
     const token = Object.freeze({
       runId,
@@ -168,7 +176,7 @@ export class PluginScheduleRunner {
   settle(runId: string, outcome: PluginScheduleOutcome, now: number, code?: string): ScheduleWriteResult {
     const run = this.live.find((live) => live.runId === runId);
     if (!run) return refusedSchedule(CODES.fenced, 'no such live run');
-    return this.#end(run, { outcome, code, counts: true }, now, () => {
+    return this.#end(run, { outcome, code, counts: true }, () => {
       const record = this.#journal.get(run.key);
       if (!record) return refusedSchedule(CODES.notEnabled, 'no such record');
       if (isFenced(run, record)) {
@@ -190,7 +198,7 @@ export class PluginScheduleRunner {
   ): void {
     const run = this.#live.get(key);
     if (!run) return;
-    this.#end(run, { outcome, code, counts: countAttempt }, now, () => {
+    this.#end(run, { outcome, code, counts: countAttempt }, () => {
       const record = this.#journal.get(key);
       if (!record) return;
       const fenced = isFenced(run, record);
@@ -233,15 +241,17 @@ export class PluginScheduleRunner {
   }
 
   reapExpired(now: number): void {
-    for (const { key, expiresAtMs, ending } of this.live) {
-      if (expiresAtMs > now) continue;
+    const moment = this.#clock.monotonic();
+    for (const { key, endsAt, ending } of this.live) {
+      if (endsAt > moment) continue;
       const { outcome, code, counts } = ending ?? { outcome: 'outcome_unknown', code: CODES.deadline, counts: true };
       this.close(key, outcome, code, now, counts);
     }
   }
 
-  nextExpiryMs(): number | null {
-    return this.#live.size === 0 ? null : Math.min(...this.live.map(({ expiresAtMs }) => expiresAtMs));
+  nextExpiryMs(now: number): number | null {
+    const next = Math.min(...this.live.map(({ endsAt }) => endsAt));
+    return this.#live.size === 0 ? null : now + next - this.#clock.monotonic();
   }
 
   forget(installationId: string, now: number): number {
@@ -267,12 +277,12 @@ export class PluginScheduleRunner {
   }
 
   /** An end that can't be written down is tried again at the next pass: the record would be "running" for good. */
-  #end<Answer>(run: LiveScheduleRun, ending: RunEnding, now: number, write: () => Answer): Answer {
+  #end<Answer>(run: LiveScheduleRun, ending: RunEnding, write: () => Answer): Answer {
     this.#live.delete(run.key);
     try {
       return this.#journal.transact(write);
     } catch (error) {
-      this.#live.set(run.key, { ...run, expiresAtMs: now, ending });
+      this.#live.set(run.key, { ...run, endsAt: this.#clock.monotonic(), ending });
       throw error;
     }
   }

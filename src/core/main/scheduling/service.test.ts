@@ -185,10 +185,10 @@ it('a run of a schedule that was dropped says nothing about the one that was ena
 it('a machine that slept leaves its windows their runs', async () => {
   const { service, delivered, stateOf, open } = start();
   open('w');
-  written(service.enable(request({ timeoutMs: 30 * MINUTE })));
+  written(service.enable(request()));
   await clock.advance(10 * MINUTE);
   const { now } = clock;
-  vi.spyOn(clock, 'now').mockImplementation(() => now() + 2 * PLUGIN_SCHEDULE_LEASE_MS);
+  vi.spyOn(clock, 'now').mockImplementation(() => now() + 8 * 60 * MINUTE);
   service.tick();
   expect(stateOf()).toEqual([['running', null]]);
   expect(service.report(delivered[0]!.token.runId, 'succeeded').outcome).toBe('written');

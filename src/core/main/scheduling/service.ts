@@ -47,7 +47,7 @@ export class PluginScheduleService {
   constructor(ports: PluginScheduleServicePorts, store?: PluginScheduleJournalStore) {
     this.#ports = ports;
     this.journal = new PluginScheduleJournal(store, ports.instance);
-    this.runner = new PluginScheduleRunner(this.journal, ports.instance?.id, (closure) => {
+    this.runner = new PluginScheduleRunner(this.journal, ports.clock, ports.instance?.id, (closure) => {
       this.history.append(closure.pluginId, closure);
       this.onSettled?.(closure.pluginId, closure.outcome);
     });
@@ -167,7 +167,7 @@ export class PluginScheduleService {
   }
 
   nextWakeAtMs(now: number): number | null {
-    const expiry = this.runner.nextExpiryMs();
+    const expiry = this.runner.nextExpiryMs(now);
     const moments = this.journal.all().flatMap((record) => {
       // Another process runs it, and may die of it.
       if (record.state === 'running') return this.runner.isLive(record.key) ? [] : now + PLUGIN_SCHEDULE_MAX_SLEEP_MS;

@@ -22,7 +22,7 @@ import "fmt"
 
 func main() {
 	first := 2
-	total := first + 3
+	total := first + three
 	fmt.Println("total", total)
 }
 `;
@@ -33,7 +33,8 @@ int main(int count, char **words) {
   int total = first + 3;
   printf("total %d\\n", total);
   fflush(stdout);
-  while (count > 1) sleep(1);
+  while (count > 1)
+    sleep(1);
   return 3;
 }
 `;
@@ -135,9 +136,16 @@ describe.skipIf(process.platform !== 'linux')('real adapters', { timeout: 180_00
   test('delve builds and debugs a package of a module below the root, and leaves no build behind', async () => {
     program('dlv');
     program('go');
-    const debug = await startDebugHost({ 'tool/go.mod': 'module tool\n\ngo 1.19\n', 'tool/cmd/main.go': GO });
+    const debug = await startDebugHost({
+      'tool/go.mod': 'module tool\n\ngo 1.19\n',
+      'tool/cmd/main.go': GO,
+      'tool/cmd/three.go': 'package main\n\nconst three = 3\n',
+    });
     await debugSum(debug, 'tool/cmd/main.go', 7, { type: 'go', program: debug.at('tool/cmd') });
     expect(readdirSync(debug.at('tool'))).toEqual(['cmd', 'go.mod']);
+    // As the active file, it is debugged with the rest of its package.
+    await debug.start({ program: debug.at('tool/cmd/main.go') });
+    expect(await debug.stop()).toMatchObject({ line: 7 });
   });
 
   test.skipIf(process.arch !== 'x64')('the codelldb that ships debugs a C program, and Stop ends it', async () => {
@@ -146,6 +154,18 @@ describe.skipIf(process.platform !== 'linux')('real adapters', { timeout: 180_00
     expect((await debugSum(debug, 'main.c', 5, launch)).exitCode).toBe(3);
     await debug.api.debugSetBreakpoints(debug.at('main.c'), []);
     await expectStopEndsProgram(debug, launch);
+  });
+
+  test.skipIf(process.arch !== 'x64')('a C program that runs is attached to, and runs on after Stop', async () => {
+    const debug = await startWithC();
+    const running = spawn(debug.at('app'), ['for-ever']);
+    onTestFinished(() => void running.kill('SIGKILL'));
+    await once(running.stdout, 'data');
+    await debug.api.debugSetBreakpoints(debug.at('main.c'), [{ line: 9 }]);
+    const id = await debug.start({ type: 'lldb', request: 'attach', processId: running.pid });
+    expect(await debug.stop()).toMatchObject({ filePath: debug.at('main.c'), line: 9 });
+    await debug.api.debugStop(id);
+    expect([running.exitCode, running.signalCode]).toEqual([null, null]);
   });
 
   test.skipIf(process.arch !== 'x64')('a C file is debugged as the program that CMake has built from it', async () => {

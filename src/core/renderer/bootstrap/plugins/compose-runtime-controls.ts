@@ -70,6 +70,7 @@ export function composeRuntimeControls(
       const worker = current(session);
       return (worker && delegations.get(worker)?.openService(invocationId, proof)) ?? (() => undefined);
     },
+    documentRevision: (session, path) => current(session)?.ports.tabs?.documentRevision(path),
     reportFailure: (error) => recordRendererFailure(pluginServiceControlFailure(error)),
   });
 

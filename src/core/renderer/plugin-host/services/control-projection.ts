@@ -34,6 +34,8 @@ export interface PluginServiceControlProjectionPorts {
   ) => Promise<void>;
   /** Lets the provider open the tunnel that its consumer has paid for, until the answer is called. */
   readonly openTunnel: (session: PluginServiceDocumentReceiver, invocationId: string, proof: unknown) => () => void;
+  /** As that generation counts it, from now on at the latest. Undefined while no editor has the file. */
+  readonly documentRevision: (session: PluginServiceDocumentReceiver, path: string) => number | undefined;
   /** The receiver has closed a document that was handed to it. */
   readonly documentClosed: (document: PluginServiceControlIdentity) => void;
   readonly reportFailure: (error: unknown) => void;
@@ -48,6 +50,8 @@ type Answer = Readonly<Record<string, unknown>>;
 
 const SLOT = 'service-gesture';
 const DONE: Answer = {};
+/** No count of edits ever is this. */
+const STALE_REVISION = -1;
 
 function refusal(code: PluginServiceControlCode): Error {
   return Object.assign(new Error(code), { code });
@@ -214,7 +218,10 @@ export class PluginServiceControlProjection {
     const { receiver, ref, mode, deadlineAt } = request;
     const target = this.#ports.projection(receiver);
     if (!target?.runtime.active) throw refusal('plugin_revoked');
-    const child = deriveDocumentRefChild(refs, ref, target.refs, mode).dto;
+    const child = deriveDocumentRefChild(refs, ref, target.refs, mode, ({ path, revision }) => {
+      const isCurrent = this.#ports.documentRevision(request, path) === revision;
+      return (isCurrent ? this.#ports.documentRevision(receiver, path) : undefined) ?? STALE_REVISION;
+    }).dto;
     const document = { close: () => target.refs.close('DocumentRef', child) };
     const row = this.#keep(request, deadlineAt, { document });
     target.refs.attachDependent('DocumentRef', child.handle, () => {

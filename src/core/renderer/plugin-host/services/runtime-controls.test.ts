@@ -30,7 +30,12 @@ function createWindow() {
   const sessions = new Map<string, PluginServiceUi>();
   const failures: unknown[] = [];
   const proofs = new Map<string, unknown>();
-  const state = { active: true, activated: [] as string[], closed: [] as string[] };
+  const state = {
+    active: true,
+    activated: [] as string[],
+    closed: [] as string[],
+    revisions: {} as Record<string, number>,
+  };
   const open = (pluginId: string) => {
     const refs = new PluginRefRegistry(pluginId, createPluginRefApplicationBudget(), () => undefined);
     const actions = new PluginActionContexts(refs, clock);
@@ -66,6 +71,7 @@ function createWindow() {
       proofs.set(invocationId, proof);
       return () => void proofs.delete(invocationId);
     },
+    documentRevision: ({ pluginId }) => state.revisions[pluginId],
     documentClosed: ({ ticket }) => state.closed.push(ticket),
     reportFailure: (error) => failures.push(error),
   });
@@ -141,11 +147,12 @@ test('a provider may ask its window while its scope is open, and opens locations
 test('a document that is handed over ends with its ticket, and one that nobody adopts in time ends by itself', async () => {
   const { open, ask, soon, clock, sessions, state } = createWindow();
   const [source, receiver] = [open('source'), open('receiver')];
+  state.revisions = { source: 1, receiver: 0 };
   const ref = mintDocumentRef(source.refs, '/p/a', 1).dto;
   const derive = { phase: 'document-derive', receiver: receiver.session, ref, mode: 'read', deadlineAt: soon() };
   const isOpen = (child: unknown) => {
     try {
-      return resolveDocumentRef(receiver.refs, child, () => 1, 'read') === '/p/a';
+      return resolveDocumentRef(receiver.refs, child, () => state.revisions['receiver'], 'read') === '/p/a';
     } catch {
       return false;
     }
@@ -169,6 +176,23 @@ test('a document that is handed over ends with its ticket, and one that nobody a
   expect(await ask(source, foreign)).toMatchObject({ ok: false, code: 'invalid_document_ref' });
   sessions.delete(receiver.session.sessionId);
   expect(await ask(source, derive)).toMatchObject({ ok: false, code: 'plugin_revoked' });
+});
+
+test('a document that is handed over is current for its receiver until the next edit, however each counts', async () => {
+  const { open, ask, soon, state } = createWindow();
+  const [source, receiver] = [open('source'), open('receiver')];
+  const ref = mintDocumentRef(source.refs, '/p/a', 3).dto;
+  const derive = async () => {
+    const request = { phase: 'document-derive', receiver: receiver.session, ref, mode: 'write', deadlineAt: soon() };
+    const { ref: child } = (await ask(source, request)) as { ref?: unknown };
+    return () => resolveDocumentRef(receiver.refs, child, () => state.revisions['receiver']);
+  };
+  state.revisions = { source: 3, receiver: 0 };
+  const resolve = await derive();
+  expect(resolve()).toBe('/p/a');
+  state.revisions = { source: 4, receiver: 1 };
+  expect(resolve).toThrow('document_revision_stale');
+  expect(await derive()).toThrow('document_revision_stale');
 });
 
 test('the host has a waiting provider started, unless the call has ended meanwhile', async () => {

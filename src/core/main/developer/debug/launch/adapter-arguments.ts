@@ -41,11 +41,7 @@ export function launchForAdapter(launch: AdapterLaunch): DebugLaunchConfiguratio
       // A child process would wait for a client of its own, and none comes.
       return { subProcess: false, ...configuration };
     case 'codelldb':
-      // Otherwise the console takes every line for a command of the debugger's.
-      return {
-        ...configuration,
-        _adapterSettings: { consoleMode: 'evaluate', ...recordIn(configuration._adapterSettings) },
-      };
+      return forLldb(configuration);
     case 'delve':
       return forDelve(configuration, cwd);
     default:
@@ -93,10 +89,23 @@ function forBrowser(configuration: DebugLaunchConfiguration, root: string): Debu
   };
 }
 
+function forLldb({ processId, ...configuration }: DebugLaunchConfiguration): DebugLaunchConfiguration {
+  return {
+    // Its name for the process to attach to is another.
+    ...(processId !== undefined && { pid: Number(processId) }),
+    ...(configuration as DebugLaunchConfiguration),
+    // Otherwise the console takes every line for a command of the debugger's.
+    _adapterSettings: { consoleMode: 'evaluate', ...recordIn(configuration['_adapterSettings']) },
+  };
+}
+
 /** delve builds in its working directory, which must lie in the program's module. */
 function forDelve(configuration: DebugLaunchConfiguration, root: string): DebugLaunchConfiguration {
   if (configuration.request !== 'launch' || typeof configuration.program !== 'string') return configuration;
-  const program = resolve(root, configuration.program);
+  const written = resolve(root, configuration.program);
+  // The file alone would lack what stands in the others of its package.
+  const isActiveFile = recordIn(configuration.__vorn).generated === true && written.endsWith('.go');
+  const program = isActiveFile ? dirname(written) : written;
   let folder = program;
   while (!existsSync(join(folder, 'go.mod')) && dirname(folder) !== folder) folder = dirname(folder);
   return { dlvCwd: existsSync(join(folder, 'go.mod')) ? folder : root, ...configuration, program };

@@ -89,11 +89,14 @@ export class PluginConfigAutomationRunner {
     const plan = event && this.#resolve(event);
     if (!event || !validPlan(plan, event)) return UNAVAILABLE;
     const { installationId, automationId } = plan.subject;
-    const marked = this.#owners.pending.mark(installationId, automationId);
-    if (marked.state !== 'pending') return UNAVAILABLE;
+    const mark = await this.#retry(() => {
+      const marked = this.#owners.pending.mark(installationId, automationId);
+      return marked.state === 'pending' ? marked.token : null;
+    });
+    if (!mark) return UNAVAILABLE;
     const scope = planScope(plan);
     if (this.#flights.has(scope)) return COALESCED;
-    const flight = this.#run(event, plan, marked.token);
+    const flight = this.#run(event, plan, mark);
     this.#flights.set(scope, flight);
     try {
       return await flight;

@@ -7,6 +7,7 @@ import type { AutomationApplyAnswer } from '../../services/authority/config-auth
 import { type ConfigAutomationAuditEntry, recordConfigAutomationAudit } from './audit.ts';
 import { PluginConfigAutomationComposition } from './composition.ts';
 import { resolveProductConfigAutomationConsentSubject } from './consent-subject.ts';
+import { OwnerFileLock } from './owner-lock.ts';
 import {
   type ConfigAutomationEvent,
   type ProjectConfigAutomationContext,
@@ -165,6 +166,18 @@ test('two processes serve their own projects side by side, and each waits for th
   const epochs = [one, other].flatMap(({ audits }) => audits.map(({ fencingEpoch }) => fencingEpoch));
   expect(new Set(epochs).size).toBe(2);
   expect(one.owners.pending.snapshot('i', 'connect')).toEqual({ state: 'clear' });
+});
+
+test('another process that is just writing its own mark costs no project its entry', async () => {
+  const directory = temporaryFolder();
+  const { world, owners, runtime } = instance(directory);
+  owners.consent.writeDecision(subject, 'on');
+  const name = '.plugin-config-automation-pending.lock';
+  const lock = new OwnerFileLock({ directory, name, nonceRefusal: '' });
+  expect(lock.takeLock(Date.now())).toBe(true);
+  world.pause.mockImplementation(async () => lock.releaseLock());
+  await runtime.drive();
+  expect([...world.entries]).toEqual(['mcp', 'other']);
 });
 
 describe('a run', () => {

@@ -189,6 +189,20 @@ describe('a stop', () => {
     expect(controller.features.inlineValues[0]?.value).toBe('7');
   });
 
+  test('keeps the values of its watches when the program goes on before all are read', async () => {
+    const { controller, host, start, stop, run } = openTestDebugger();
+    await start();
+    await stop();
+    await controller.addWatch('total');
+    const answer = Promise.withResolvers<never>();
+    host.debugEvaluate.mockReturnValueOnce(answer.promise);
+    await stop();
+    run();
+    answer.reject(new Error('The program runs'));
+    await settled();
+    expect(controller.watchValue('total')).toBe('=total');
+  });
+
   test('drops a stack that comes after the person chose another thread', async () => {
     const { controller, host, start, stop } = openTestDebugger();
     const late = Promise.withResolvers<readonly DebugStackFrame[]>();
@@ -278,6 +292,8 @@ describe("an adapter's features", () => {
       filterOptions: [{ filterId: 'uncaught' }, { filterId: 'all', condition: 'x' }],
     });
     await expect(controller.features.setFunctionBreakpoints([])).rejects.toThrow('does not support');
+    await Promise.all(['all', 'uncaught'].map((filter) => controller.features.setExceptionFilter(filter, false)));
+    expect([...controller.features.configuration.filters]).toEqual([]);
   });
 
   test('a data breakpoint watches writes unless told otherwise, and is unverified without a verdict', async () => {

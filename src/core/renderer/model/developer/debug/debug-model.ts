@@ -264,7 +264,11 @@ export class DebugModel {
   }
 
   async #refreshWatches(): Promise<void> {
-    if (this.isStopped) await this.#watches.refresh((expression) => evaluateOnSession(this.requests, expression));
+    const slot = this.slots.active;
+    if (slot?.state.status !== 'stopped') return;
+    const { stateRevision } = slot;
+    const isCurrent = (): boolean => slot === this.slots.active && slot.stateRevision === stateRevision;
+    await this.#watches.refresh((expression) => evaluateOnSession(this.requests, expression), isCurrent);
   }
 
   async #valuesChanged(assignment?: VariableAssignment): Promise<void> {

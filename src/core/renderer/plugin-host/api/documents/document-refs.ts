@@ -69,12 +69,16 @@ export function resolveDocumentRef(
   return path;
 }
 
-/** Hands a document to another plugin. The child never outlives its source. */
+/**
+ * Hands a document to another plugin. The child never outlives its source. `revisionOf` answers the receiver's own count
+ * for the revision that the source has read.
+ */
 export function deriveDocumentRefChild(
   source: PluginRefRegistry,
   ref: unknown,
   receiver: PluginRefRegistry,
   mode: string,
+  revisionOf: (document: DocumentAt) => number = ({ revision }) => revision,
 ): DocumentRefRecord {
   const parent = source.resolve<DocumentRefPayload>('DocumentRef', ref);
   const { payload } = parent;
@@ -84,10 +88,11 @@ export function deriveDocumentRefChild(
   if (receiver === source || receiver.disposed)
     refuse('service_ref_not_delegable', 'that receiver cannot hold a document child');
   if (!DELEGATION_MODES.includes(mode)) refuse('service_ref_not_delegable', 'unknown delegation mode');
+  const revisionHere = revisionOf(payload);
   const closeChild = (): void => receiver.close('DocumentRef', child.handle);
   const child = receiver.mint<DocumentRefPayload>('DocumentRef', (handle, revision) => ({
     ...documentSpec({ handle, revision }, payload),
-    payload: { ...payload, delegated: { mode, from: source.ownerId } },
+    payload: { ...payload, revision: revisionHere, delegated: { mode, from: source.ownerId } },
     onClose() {
       source.detachDependent(parent.handle, closeChild);
       // Closed by its receiver, it gives its place among the receiver's children back.

@@ -253,6 +253,29 @@ test('a tunnel is paid by a gesture or a token, and only its consumer can claim 
   expect(close.mock.calls).toEqual([[tunnel.handle]]);
 });
 
+test.each(['while the person is asked', 'as it opens'])(
+  'a tunnel whose start is given up %s is closed',
+  async (moment) => {
+    const { registry } = createTestGeneration();
+    const controller = new AbortController();
+    const closed: string[] = [];
+    const opening = Promise.withResolvers<string>();
+    const port = {
+      start: () => opening.promise,
+      close(handle: string) {
+        closed.push(handle);
+        opening.reject(new Error('tunnel_start_aborted'));
+      },
+    } as unknown as WorkerTunnelPort;
+    const call = { registry, port, spend: () => undefined, signal: controller.signal };
+    const started = startWorkerTunnel(call, { localToolId: 'ssh', operationId: 'forward' });
+    if (moment === 'as it opens') opening.resolve('open');
+    controller.abort(new Error('cancelled'));
+    await expect(started).rejects.toThrow(/cancelled|tunnel_start_aborted/);
+    expect([closed.length, registry.hasLiveCapacityHandle]).toEqual([1, false]);
+  },
+);
+
 test('drafts become their values only while the person acts', () => {
   const values: Record<string, string> = { typed: 'hunter2', empty: '' };
   const ports = {

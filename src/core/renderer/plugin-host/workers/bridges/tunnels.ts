@@ -2,6 +2,7 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
 import type { PluginTunnelRequest } from '#contracts/plugin-api/tunnels/request.ts';
+import { endQuietly } from '../../api/facades/contract.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 import { resolveNativeEntityBindings } from './native-output.ts';
 
@@ -40,10 +41,12 @@ export interface TunnelCall {
   readonly spend?: (() => void) | undefined;
   readonly delegated?: TunnelDelegationPort | undefined;
   readonly invocation?: string | undefined;
+  /** Of a start: nobody waits for the tunnel any longer. */
+  readonly signal?: AbortSignal | undefined;
 }
 
 export async function startWorkerTunnel(
-  { registry, port, spend, delegated, invocation }: TunnelCall,
+  { registry, port, spend, delegated, invocation, signal }: TunnelCall,
   given: PluginTunnelRequest,
 ): Promise<{ readonly tunnel: PluginRef; readonly snapshot: unknown }> {
   const bindings = resolveNativeEntityBindings(registry, given.bindings) as PluginTunnelRequest['bindings'];
@@ -66,11 +69,18 @@ export async function startWorkerTunnel(
     spend();
     return port.start(handle, request);
   }
+  // It also ends a start that still waits for the person.
+  const abandon = (): void => void endQuietly(() => port.close(handle));
+  signal?.addEventListener('abort', abandon, { once: true });
   try {
-    return { tunnel: dto, snapshot: await start() };
+    const snapshot = await start();
+    signal?.throwIfAborted();
+    return { tunnel: dto, snapshot };
   } catch (error) {
     registry.close(KIND, handle);
     throw error;
+  } finally {
+    signal?.removeEventListener('abort', abandon);
   }
 }
 

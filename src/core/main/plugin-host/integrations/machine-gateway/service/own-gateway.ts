@@ -20,10 +20,12 @@ export interface OwnGatewayPorts {
   readonly credentials: () => readonly ProjectCredentialSet[];
   /** Another number after every rotation, whichever application made it. */
   readonly credentialGeneration: () => number | null;
+  /** Where the person's settings want it now; null where they want the impossible. */
+  readonly port: () => number | null;
   readonly beforeSpawn: () => void;
   readonly renew: (incarnation: number) => void;
   readonly publishPeer: (incarnation: number, token: string) => void;
-  /** The package or the tokens are others than those it was started with. */
+  /** The package, the port or the tokens are others than those it was started with. */
   readonly onOutdated: () => void;
   /** It has ended by itself. */
   readonly onExited: (owned: OwnedIncarnation, code: number) => void;
@@ -117,7 +119,9 @@ export class OwnGateway {
   #ping(owned: OwnedIncarnation, generation: number | null): void {
     if (owned.stopping || this.#owned !== owned) return;
     const { binding, port, relayToken } = owned;
-    if (isStale(binding) || this.#ports.credentialGeneration() !== generation) return this.#ports.onOutdated();
+    const isMoved = (this.#ports.port() ?? port) !== port;
+    const isOutdated = isStale(binding) || isMoved || this.#ports.credentialGeneration() !== generation;
+    if (isOutdated) return this.#ports.onOutdated();
     const { routes, bounds } = binding.asset;
     postJson(port, routes.ping, relayToken, {}, bounds.pingMs, binding).catch(() => {});
   }

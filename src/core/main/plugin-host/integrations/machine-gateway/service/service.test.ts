@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { freePort } from '#test/driver/free-port.ts';
 import { gatewayJournalStore } from './journal.ts';
 import { connectAgent, machine, OTHER, PROJECT, serve, textOf, TOOLS } from './testing.ts';
 
@@ -87,6 +88,22 @@ test('a second application reaches the first one’s gateway, and takes over whe
   await vi.waitFor(async () => expect(await call()).toBe('{"b":2}'), 20_000);
   expect(started).toHaveLength(2);
   stop();
+});
+
+test('the gateway moves to the port that the person has set', async () => {
+  const { application, port, credentials } = await machine();
+  const other = await freePort();
+  let setting: unknown;
+  const service = application('one', { setting: () => setting });
+  expect(await service.acquire('a')).toMatchObject({ role: 'leader', endpoint: `http://127.0.0.1:${port}/mcp` });
+  const { full } = await credentials.ensure(PROJECT);
+  setting = other;
+  await vi.waitFor(() => connectAgent(other, full), 20_000);
+  await expect(connectAgent(port, full)).rejects.toThrow();
+  // One that can't be used leaves it where it is.
+  setting = 1;
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await connectAgent(other, full);
 });
 
 test('a gateway that answers late is found all the same', async () => {

@@ -101,6 +101,7 @@ export class MachineGatewayService {
       timings: this.#timings,
       credentials: () => ports.projectCredentials?.list() ?? [],
       credentialGeneration: () => ports.credentialGeneration?.() ?? null,
+      port: () => this.#port(),
       beforeSpawn: () => {
         this.#remote = null;
         this.#relays.closeAll();

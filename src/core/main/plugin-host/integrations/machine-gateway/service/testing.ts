@@ -34,7 +34,8 @@ export async function machine() {
   const scriptPath = path.join(userData, 'gateway.mjs');
   writeFileSync(scriptPath, await (script ??= bundledScript()));
   const port = await freePort();
-  const profiles = gatewayProfiles({ mode: 'fixed', port });
+  const configured = { setting: 'port', min: 1024, max: 65_535 };
+  const profiles = gatewayProfiles({ mode: 'fixed', port, configured });
   const identity = gatewayDescriptor({}, profiles);
   const credentials = new AgentGatewayCredentialOwner(memoryRecord(), identity.launchSlots);
   await credentials.current();

@@ -47,14 +47,15 @@ export async function withDownload<Result>(
   const { signal } = controller;
   const idle = (): HttpTransferError => new HttpTransferError('transfer_idle_timeout', 'the server fell silent');
   const total = (): HttpTransferError => new HttpTransferError('transfer_timeout', 'the download took too long');
-  let heardAt = clock.monotonic();
+  /** Only the server's silence counts, and not the time that the disk takes. */
+  let waitingSince = clock.monotonic();
   const period = Math.min(request.idleTimeoutMs, 1000);
   const stopTimers = [
     clock.after(request.totalTimeoutMs, () => controller.abort(total()), { background: true }),
     clock.every(
       period,
       () => {
-        if (clock.monotonic() - heardAt >= request.idleTimeoutMs) controller.abort(idle());
+        if (clock.monotonic() - waitingSince >= request.idleTimeoutMs) controller.abort(idle());
       },
       { background: true },
     ),
@@ -62,6 +63,7 @@ export async function withDownload<Result>(
   let response: Response | undefined;
   try {
     response = await fetchNoBlockedHops(prepared.url, { ...prepared.request, signal }, guard);
+    waitingSince = Infinity;
     assertPluginResponseEnvelope(response);
     const { ok, status, headers, body } = response;
     if (!ok) throw new HttpTransferError('transfer_refused', `the server answered ${status}`);
@@ -86,9 +88,10 @@ export async function withDownload<Result>(
         // Met at the next `await`, and by nobody when the server fails first.
         writing.catch(() => {});
       }
+      waitingSince = clock.monotonic();
       for await (const piece of body ?? []) {
         signal.throwIfAborted();
-        heardAt = clock.monotonic();
+        waitingSince = Infinity;
         bytes += piece.length;
         if (bytes > maxBytes) throw tooLarge();
         if (scanner.push(piece)) throw pluginSecretEchoError();
@@ -97,7 +100,9 @@ export async function withDownload<Result>(
         gatheredBytes += piece.length;
         if (gatheredBytes >= WRITE_BYTES) await flush();
         request.onProgress(bytes, totalBytes);
+        waitingSince = clock.monotonic();
       }
+      waitingSince = Infinity;
       await flush();
       await writing;
       signal.throwIfAborted();

@@ -69,6 +69,7 @@ export class DebugFeatureController {
   readonly #stop: StopPresentation;
   #temporaryBreakpoint: { readonly path: string; readonly sessionId: string } | undefined;
   #disassembly: Disassembly | undefined;
+  #filterChanges: Promise<unknown> = Promise.resolve();
 
   constructor(ports: DebugFeaturePorts) {
     this.#ports = ports;
@@ -139,15 +140,22 @@ export class DebugFeatureController {
     void this.#restoreOf(sessionId);
   }
 
-  async setExceptionFilter(filter: string, enabled: boolean, condition = ''): Promise<void> {
-    const filters = new Map(this.configuration.filters);
-    if (enabled) filters.set(filter, condition.trim() || undefined);
-    else filters.delete(filter);
-    const filterOptions = [...filters].map(([filterId, text]) => ({ filterId, ...(text && { condition: text }) }));
-    const hasOptions = this.capabilities.supportsExceptionFilterOptions === true;
-    const args = { filters: [...filters.keys()], ...(hasOptions && { filterOptions }) };
-    await this.#requestOfSession({ method: 'setExceptionBreakpoints', args });
-    this.#configure({ filters });
+  /** One change after another: each sends all filters, and must know what the one before has made of them. */
+  setExceptionFilter(filter: string, enabled: boolean, condition = ''): Promise<void> {
+    const sessionId = this.#sessionId;
+    const change = this.#filterChanges.then(async () => {
+      if (sessionId !== this.#sessionId) throw new Error(t('debug.sessionOrFrameChanged'));
+      const filters = new Map(this.configuration.filters);
+      if (enabled) filters.set(filter, condition.trim() || undefined);
+      else filters.delete(filter);
+      const filterOptions = [...filters].map(([filterId, text]) => ({ filterId, ...(text && { condition: text }) }));
+      const hasOptions = this.capabilities.supportsExceptionFilterOptions === true;
+      const args = { filters: [...filters.keys()], ...(hasOptions && { filterOptions }) };
+      await this.#requestOfSession({ method: 'setExceptionBreakpoints', args });
+      this.#configure({ filters });
+    });
+    this.#filterChanges = change.catch(() => undefined);
+    return change;
   }
 
   async setFunctionBreakpoints(wanted: readonly FunctionBreakpoint[]): Promise<void> {

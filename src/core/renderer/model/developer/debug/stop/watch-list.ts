@@ -32,13 +32,13 @@ export class DebugWatchList {
     return this.size < size;
   }
 
-  /** All values change at once, and only for the latest refresh. */
-  async refresh(evaluate: (expression: string) => Promise<string>): Promise<void> {
+  /** All values change at once, and only for the latest refresh of a stop that still lasts. */
+  async refresh(evaluate: (expression: string) => Promise<string>, isCurrent: () => boolean): Promise<void> {
     const refresh = ++this.#refreshes;
     const values = new Map<string, string>();
     for (const expression of this.all) {
       values.set(expression, await evaluate(expression));
-      if (refresh !== this.#refreshes) return;
+      if (refresh !== this.#refreshes || !isCurrent()) return;
     }
     this.#values = new Map([...values].filter(([expression]) => this.all.includes(expression)));
   }

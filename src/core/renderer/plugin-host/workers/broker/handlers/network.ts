@@ -8,9 +8,16 @@ function streamsOf({ host }: BrokerCall): WorkerHttpStreamBridge {
 }
 
 function tunnelCall(call: BrokerCall): TunnelCall {
-  const { host, invocation } = call;
+  const { host, invocation, effect } = call;
   const spend = (): void => spendActionSlot(host, 'service-gesture', invocation);
-  return { registry: host.refs, port: portOf(call, 'tunnels'), spend, delegated: host.delegatedTunnels, invocation };
+  return {
+    registry: host.refs,
+    port: portOf(call, 'tunnels'),
+    spend,
+    delegated: host.delegatedTunnels,
+    invocation,
+    signal: effect?.signal,
+  };
 }
 
 export const network: BrokerHandlers = {
@@ -25,13 +32,14 @@ export const network: BrokerHandlers = {
   async 'http.grantOrigin'({ host, api, principal, invocation, effect }, place) {
     host.scopes.assertInteractionWait(invocation);
     spendActionSlot(host, 'dialog', invocation);
-    const answer = await api.pluginHttpGrantOrigin(principal, ...place);
+    const answer = await host.actions.whileHostAsks(invocation, () => api.pluginHttpGrantOrigin(principal, ...place));
     effect?.signal.throwIfAborted();
     return answer;
   },
   'http.revokeOrigin': ({ api, principal }, place) => api.pluginHttpRevokeOrigin(principal, ...place),
 
-  'tunnels.start': (call, [request]) => startWorkerTunnel(tunnelCall(call), request),
+  'tunnels.start': (call, [request]) =>
+    call.host.actions.whileHostAsks(call.invocation, () => startWorkerTunnel(tunnelCall(call), request)),
   'tunnels.watch': (call, args) => workerTunnelOperation('watch', tunnelCall(call), ...args),
   'tunnels.snapshot': (call, args) => workerTunnelOperation('snapshot', tunnelCall(call), ...args),
   'tunnels.stop': (call, args) => workerTunnelOperation('stop', tunnelCall(call), ...args),
