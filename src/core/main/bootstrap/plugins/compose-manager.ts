@@ -1,5 +1,6 @@
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { endObservationTurn } from '../../platform/paths/observations.ts';
+import { selectE2EPrivateHttpGrants } from '../../ipc/plugins/automation-selections.ts';
 import type { PluginListings } from '../../ipc/plugins/packages/listing-channels.ts';
 import { createPluginListings } from '../../ipc/plugins/packages/listings.ts';
 import { PluginQuiesceBroadcaster } from '../../ipc/plugins/quiesce-broadcaster.ts';
@@ -75,6 +76,7 @@ export function composeManager(host: HostServices): HostFeature & { readonly ser
     signingPolicy: readBuiltinDeployment(host.built).policy,
     packagesEnabled: pluginStartup.pluginsAvailable,
     composition: pluginStartup.pluginHost,
+    privateHttpGrants: selectE2EPrivateHttpGrants(host.commandLine, host.environment),
   });
   manager.onQuiesce = (notice) => quiesce.quiesce(notice);
   manager.onInstalledSetChanged = changes.announce;

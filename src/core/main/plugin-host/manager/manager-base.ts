@@ -1,3 +1,4 @@
+import type { PluginPrivateHttpTarget } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginQuiesceNotice } from '#contracts/plugin-api/updates/quiesce.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import type { SettingsStore } from '../../settings/settings-store.ts';
@@ -31,6 +32,8 @@ export interface PluginManagerOptions {
   /** False when the host was started with "--disable-plugins". */
   readonly packagesEnabled?: boolean;
   readonly composition?: PluginHostComposition;
+  /** What an automated run lets plugins reach beside what they declare. */
+  readonly privateHttpGrants?: readonly { readonly pluginId: string; readonly target: PluginPrivateHttpTarget }[];
 }
 
 /** The manager's inputs, and the places where other features hang on it. */

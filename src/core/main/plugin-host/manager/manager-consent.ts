@@ -139,7 +139,12 @@ export class PluginManagerConsent extends PluginManagerListing {
   }
 
   privateHttpTargets(id: string): PluginPrivateHttpTarget[] {
-    return collectPermittedPrivateHttpTargets(this.admittedManifest(id), this.allows(id, 'http'));
+    const permitted = this.allows(id, 'http');
+    const granted = (this.options.privateHttpGrants ?? []).filter(({ pluginId }) => permitted && pluginId === id);
+    return [
+      ...collectPermittedPrivateHttpTargets(this.admittedManifest(id), permitted),
+      ...granted.map(({ target }) => target),
+    ];
   }
 
   /** Taking "private-network" away closes the listener. The answer lets go without closing. */

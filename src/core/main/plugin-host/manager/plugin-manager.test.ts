@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { tryTakeLease } from '../../filesystem/durable/lease-file.ts';
 import { installedInventoryPath, QUOTA_LEASE } from '../packages/admission/cache/storage/layout.ts';
@@ -261,4 +261,18 @@ it('holds an installed plugin to less than the product’s own', async () => {
     expect(manager.homeLocation('notes', '.ssh')).toBeNull();
     expect(manager.agentLedgerOwnerAdmitted('notes')).toBe(false);
   });
+});
+
+it('lets an automated run’s plugin reach the loopback port that the run names', async () => {
+  const [notes, target] = ['notes', { protocol: 'http:', hostname: '127.0.0.1', port: 8080 }];
+  vi.stubEnv('VORN_E2E_PRIVATE_HTTP_GRANTS', JSON.stringify([{ pluginId: notes, ...target }]));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const manifest = { capabilities: ['http'] };
+  const { api, host, page, pluginHost } = await startPluginTestHost({ notes: manifest, other: manifest }, [
+    '--vorn-automation',
+  ]);
+  for (const id of [notes, 'other']) await api.pluginsSetEnabled(id, true);
+  const { manager } = await pluginHost();
+  const targets = (id: string) => host.contexts.run(page, () => manager.privateHttpTargets(id));
+  expect([targets(notes), targets('other')]).toEqual([[target], []]);
 });
