@@ -22,7 +22,7 @@ import "fmt"
 
 func main() {
 	first := 2
-	total := first + 3
+	total := first + three
 	fmt.Println("total", total)
 }
 `;
@@ -136,9 +136,16 @@ describe.skipIf(process.platform !== 'linux')('real adapters', { timeout: 180_00
   test('delve builds and debugs a package of a module below the root, and leaves no build behind', async () => {
     program('dlv');
     program('go');
-    const debug = await startDebugHost({ 'tool/go.mod': 'module tool\n\ngo 1.19\n', 'tool/cmd/main.go': GO });
+    const debug = await startDebugHost({
+      'tool/go.mod': 'module tool\n\ngo 1.19\n',
+      'tool/cmd/main.go': GO,
+      'tool/cmd/three.go': 'package main\n\nconst three = 3\n',
+    });
     await debugSum(debug, 'tool/cmd/main.go', 7, { type: 'go', program: debug.at('tool/cmd') });
     expect(readdirSync(debug.at('tool'))).toEqual(['cmd', 'go.mod']);
+    // As the active file, it is debugged with the rest of its package.
+    await debug.start({ program: debug.at('tool/cmd/main.go') });
+    expect(await debug.stop()).toMatchObject({ line: 7 });
   });
 
   test.skipIf(process.arch !== 'x64')('the codelldb that ships debugs a C program, and Stop ends it', async () => {

@@ -252,7 +252,10 @@ export class AgentSessionHost {
     await this.enqueue(live, async () => {
       await this.#checkPrompt(live, prompt);
       await live.queue.add(prompt);
-      await live.queue.advance();
+      // It is in the queue, also when the first one there can't be sent now.
+      await live.queue.advance().catch((error) => {
+        if (live.stopping === undefined) this.ports.report(agentSessionFailureCode(error), error);
+      });
     });
   }
 

@@ -123,6 +123,14 @@ test('queued prompts go out one after another, and can be changed until then', a
   expect(stored()!.promptQueue).toEqual([]);
 });
 
+test('a prompt that can’t be sent at once is queued all the same, and once', async () => {
+  const { host, tool, identity, stored, reports } = await started();
+  tool.failing = 'input';
+  await host.queueAdd(identity, { text: 'One', selection: SELECTION, attachments: [] });
+  expect(stored()).toMatchObject({ state: 'awaiting-input', promptQueue: [{ text: 'One', status: 'queued' }] });
+  expect(reports).toEqual(['tool_refused']);
+});
+
 test('a prompt that was on its way when the session ended is sent again only when the person says so', async () => {
   const { host, bridge, tool, tools, identity, send, stored, quiet } = await started();
   tool.say('session-identity', { sessionId: 'own-id' });
@@ -192,6 +200,23 @@ test('the host’s own question waits for the person; giving it up ends the sess
   giveUp.abort();
   await expect(second).rejects.toThrow('agent_question_cancelled');
   await vi.waitFor(() => expect(stored()).toMatchObject({ state: 'failed', questions: [{}, { status: 'cancelled' }] }));
+});
+
+test('a question that the tool has withdrawn is closed when the person answers it', async () => {
+  const { host, tool, identity, send, stored, quiet } = await started();
+  await send('Go');
+  const options = [
+    { id: 'a', label: 'A' },
+    { id: 'b', label: 'B' },
+  ];
+  const question = { id: 'q', prompt: 'Which?', mode: 'single', options, allowOther: false } as const;
+  tool.say('question-request', { requestId: 'own', questions: [question] });
+  await quiet();
+  expect(stored()).toMatchObject({ state: 'awaiting-input', questions: [{ status: 'pending' }] });
+  tool.question = () => Promise.reject(new Error('agent_question_request_missing'));
+  const answer = { requestId: 'own', answers: [{ questionId: 'q', selected: ['b'], text: null }] };
+  await expect(host.answer(identity, answer)).rejects.toThrow('agent_question_request_stale');
+  expect(stored()).toMatchObject({ state: 'running', questions: [{ status: 'cancelled' }] });
 });
 
 test('a session ends once, for its first reason, with its last words and its turn', async () => {

@@ -3,6 +3,7 @@ import { validateAgentQuestionAnswer, type AgentQuestionAnswer } from '#contract
 import type { AgentPermissionRow, AgentSessionRecord } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
 import type { ExecutionMeasurement } from '#contracts/shared/ai-tasks/metrics.ts';
 import type { LiveSession, PermissionRequests, SessionPatch } from './contract.ts';
+import { agentSessionFailureCode } from './failure-code.ts';
 import { sessionBlockedState } from './live-session.ts';
 import { sessionPermissionMeasurement, sessionQuestionMeasurement } from './measurements.ts';
 
@@ -54,10 +55,23 @@ export async function answerSessionQuestion(
   const row = record?.questions.find(({ request }) => request.requestId === requestId);
   if (!record || row?.status !== 'pending') throw new Error('agent_question_request_stale');
   if (!validateAgentQuestionAnswer(row.request, answer)) throw new Error('agent_question_answer_invalid');
+  const settle = async (status: 'answered' | 'cancelled'): Promise<void> => {
+    const questions = record.questions.map((each) => (each === row ? { ...row, status } : each));
+    await publish(stateAfter(record, { questions }));
+  };
+  const measured = (status: string): Promise<void> =>
+    measure((observedAt) => sessionQuestionMeasurement(binding, answer.requestId, status, observedAt));
   const waiter = asks.get(answer.requestId);
-  if (!waiter) await transport.question(answer.requestId, answer);
-  const questions = record.questions.map((each) => (each === row ? { ...row, status: 'answered' as const } : each));
-  await publish(stateAfter(record, { questions }));
+  try {
+    if (!waiter) await transport.question(answer.requestId, answer);
+  } catch (error) {
+    // The tool has withdrawn its question, which would stay open for ever.
+    if (agentSessionFailureCode(error) !== 'agent_question_request_missing') throw error;
+    await settle('cancelled');
+    await measured('cancelled');
+    throw new Error('agent_question_request_stale', { cause: error });
+  }
+  await settle('answered');
   waiter?.resolve(answer);
-  await measure((observedAt) => sessionQuestionMeasurement(binding, answer.requestId, 'answered', observedAt));
+  await measured('answered');
 }

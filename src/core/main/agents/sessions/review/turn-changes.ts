@@ -330,7 +330,10 @@ export class SessionTurnChanges {
     if (observed) return observed;
     const files = await this.#reviewedFiles(changeSet, snapshot, current);
     const listed = this.#ports.ledger.list(identity.ownerId, identity.projectKey);
-    if (reviewChars([...listed, { files }]) > REVIEW_LIMITS.ledgerChars) throw reviewError('agent_review_ledger_full');
+    const earlier = listed.filter(({ taskId, changes }) => taskId === identity.taskId && changes !== null);
+    const isFull =
+      earlier.length >= REVIEW_LIMITS.turnsPerTask || reviewChars([...listed, { files }]) > REVIEW_LIMITS.ledgerChars;
+    if (isFull) throw reviewError('agent_review_ledger_full');
     const baseline = describeSnapshot(snapshot);
     const document = { format: TURN_CHANGES_FORMAT, identity: turnIdentityOf(identity), baseline, changeSet } as const;
     const isSmall = entries.length <= SMALL_CHANGE_SET;

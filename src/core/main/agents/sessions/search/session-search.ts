@@ -13,8 +13,14 @@ export interface SessionSearch extends SessionTexts {
   close(): void;
 }
 
-/** `titleOf` answers what the person calls the session's task. */
-export function createSessionSearch(directory: string, titleOf: (record: AgentSessionRecord) => string): SessionSearch {
+export interface SessionSearchPorts {
+  /** What the person calls the session's task. */
+  readonly titleOf: (record: AgentSessionRecord) => string;
+  /** The tasks that an owner has now; null when nobody can tell. */
+  readonly tasksOf: (ownerId: string, projectKey: string) => ReadonlySet<string> | null;
+}
+
+export function createSessionSearch(directory: string, { titleOf, tasksOf }: SessionSearchPorts): SessionSearch {
   const indexes = new Map<string, SessionSearchIndex>();
 
   function indexOf(projectKey: string): SessionSearchIndex {
@@ -39,7 +45,13 @@ export function createSessionSearch(directory: string, titleOf: (record: AgentSe
       indexOf(projectKey).add(sessionOf(record), texts);
     },
     degraded: (record) => indexOf(record.projectKey).markDegraded(sessionOf(record)),
-    search: (ownerId, projectKey, query) => indexOf(projectKey).search(query, ownerId),
+    search(ownerId, projectKey, query) {
+      const index = indexOf(projectKey);
+      // A task may have been deleted while the index was closed.
+      const tasks = tasksOf(ownerId, projectKey);
+      if (tasks) index.retainOwner(ownerId, tasks);
+      return index.search(query, ownerId);
+    },
     retainOwner: (ownerId, projectKey, taskIds) => indexes.get(projectKey)?.retainOwner(ownerId, taskIds),
     close() {
       for (const index of indexes.values()) index.close();

@@ -56,7 +56,10 @@ async function compose() {
     windowOwnerId: () => 'window-1',
     windowSignal: () => room.signal,
   });
-  const search = createSessionSearch(temporaryFolder(), ({ taskId }) => `Task ${taskId}`);
+  const search = createSessionSearch(temporaryFolder(), {
+    titleOf: ({ taskId }) => `Task ${taskId}`,
+    tasksOf: () => null,
+  });
   const attention = new AgentSessionAttention({
     badge: (count) => badges.push(count),
     enabled: () => false,

@@ -164,10 +164,11 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
     if (code !== undefined) failed(code);
   }
 
-  /** Back on the road by which the request came. */
-  async function send(message: ProviderRecord): Promise<void> {
-    if (provider.kind === 'claude' && 'jsonrpc' in message) gateway?.respond(message);
-    else await writer.write(message);
+  /** Back on the road by which the request came. False when nobody waits there any more. */
+  async function send(message: ProviderRecord): Promise<boolean> {
+    if (provider.kind === 'claude' && 'jsonrpc' in message) return gateway?.respond(message) ?? false;
+    await writer.write(message);
+    return true;
   }
 
   function sendCommands(): void {
@@ -406,15 +407,13 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
     async question(requestId, answer) {
       current();
       const response = protocol.questionResponse(requestId, answer);
-      if (!response) throw new Error('agent_question_request_missing');
-      await send(response);
+      if (!response || !(await send(response))) throw new Error('agent_question_request_missing');
       current();
     },
     async permission(requestId, answer) {
       current();
       const reply = protocol.permissionAnswer(requestId, answer);
-      if (!reply) return null;
-      await send(reply.response);
+      if (!reply || !(await send(reply.response))) return null;
       current();
       return reply.received;
     },

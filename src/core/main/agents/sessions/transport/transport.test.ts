@@ -2,9 +2,12 @@ import { describe, expect, it, vi } from 'vitest';
 import type { AgentSessionEvent } from '#contracts/shared/ai-tasks/session-events.ts';
 import { agentProfileId, agentSessionProfiles } from '#test/agents/operations.ts';
 import type { AgentSessionBinding, AgentSessionCaller } from '../contract.ts';
+import { agentStructuredSessionProfile } from '../providers/admission/profiles.ts';
+import type { ProviderRecord } from '../providers/contract.ts';
 import { createSessionCurrency, readSessionRuntime } from './currency.ts';
 import { SessionFrameDecoder } from './frame-decoder.ts';
 import { createSessionFrameDelivery, type SessionFrameDelivery } from './frame-delivery.ts';
+import { createNativeAgentSessionTransport, type NativeTransportInput } from './native-transport.ts';
 import { createSessionSwitchDeadline } from './switch-deadline.ts';
 import { createNativeSessionWriter } from './writer.ts';
 
@@ -230,4 +233,62 @@ describe('currency', () => {
     expect(() => check({})).not.toThrow();
     expect(() => check(change)).toThrow(code);
   });
+});
+
+it('tells no answer as given to a tool that has stopped waiting for it', async () => {
+  let [output, isWaiting] = ['', true];
+  let hear = (): void => {};
+  let relay: (call: ProviderRecord) => void = () => {};
+  const asked: string[] = [];
+  const stdout = { handle: 'out', revision: '1' };
+  const stream = { onText: (told: () => void) => ((hear = told), () => {}), onTerminal: () => () => {} };
+  const none = async (): Promise<void> => {};
+  const ports = {
+    processes: {
+      start: async () => ({ process: { handle: 'p', revision: '1' }, inputRevision: 0, stdout, stderr: null }),
+      async write(_owner: string, _installation: string, _process: unknown, revision: number, line: string) {
+        const { request_id } = JSON.parse(line) as ProviderRecord;
+        output += `${JSON.stringify({ type: 'control_response', response: { subtype: 'success', request_id } })}\n`;
+        hear();
+        return revision + 1;
+      },
+      stop: none,
+    },
+    textStreams: {
+      find: () => ({ stream }),
+      read: (_owner: string, _installation: string, _stream: unknown, from: number) => ({
+        state: 'open',
+        text: output.slice(from),
+        cursor: output.length,
+      }),
+      close: none,
+    },
+  };
+  const transport = createNativeAgentSessionTransport({
+    binding: { taskId: 't', attemptId: 'a', generation: 1, providerId: 'claude', models: ['default'], efforts: [] },
+    caller: { windowOwnerId: 'w', installationId: 'i', cwd: '/work' },
+    profile: agentStructuredSessionProfile('claude'),
+    resumeSessionId: null,
+    events: {
+      emit: ({ type, payload }: AgentSessionEvent) =>
+        type === 'permission-request' && asked.push((payload as { requestId: string }).requestId),
+      permissionCatalogue() {},
+    },
+    ports,
+    current() {},
+    async prepare(relayed: typeof relay) {
+      relay = relayed;
+      return { launch: { cleanup: none }, gateway: { url: '', respond: () => isWaiting, dispose: none } };
+    },
+  } as unknown as NativeTransportInput);
+  await transport.start();
+  for (const id of [1, 2]) {
+    const call = { tool_name: 'Write', tool_use_id: `call-${id}`, input: {} };
+    relay({ jsonrpc: '2.0', id, method: 'tools/call', params: { name: 'request_permission', arguments: call } });
+  }
+  await vi.waitFor(() => expect(asked).toEqual(['mcp:1', 'mcp:2']), 20_000);
+  expect(await transport.permission('mcp:1', 'once')).toBe('once');
+  isWaiting = false;
+  expect(await transport.permission('mcp:2', 'once')).toBeNull();
+  await transport.stop('test');
 });

@@ -81,9 +81,18 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     windowSignal: (page) => host.rooms.resourcesFor(page).scope.signal,
   });
   const attention = composeSessionAttention(host, ledgers, root);
-  const search = createSessionSearch(path.join(host.userDataDirectory, 'agent-search'), (record) => {
-    const entry = bridge.readOptional(record)?.records.find(({ task }) => task.id === record.taskId);
-    return entry?.task.presentation.title ?? record.taskId;
+  const search = createSessionSearch(path.join(host.userDataDirectory, 'agent-search'), {
+    titleOf(record) {
+      const entry = bridge.readOptional(record)?.records.find(({ task }) => task.id === record.taskId);
+      return entry?.task.presentation.title ?? record.taskId;
+    },
+    tasksOf(ownerId, projectKey) {
+      try {
+        return new Set(bridge.readOptional({ ownerId, projectKey })?.records.map(({ task }) => task.id));
+      } catch {
+        return null;
+      }
+    },
   });
 
   /** What the person's own terminal would have in that folder. */

@@ -102,7 +102,10 @@ function forLldb({ processId, ...configuration }: DebugLaunchConfiguration): Deb
 /** delve builds in its working directory, which must lie in the program's module. */
 function forDelve(configuration: DebugLaunchConfiguration, root: string): DebugLaunchConfiguration {
   if (configuration.request !== 'launch' || typeof configuration.program !== 'string') return configuration;
-  const program = resolve(root, configuration.program);
+  const written = resolve(root, configuration.program);
+  // The file alone would lack what stands in the others of its package.
+  const isActiveFile = recordIn(configuration.__vorn).generated === true && written.endsWith('.go');
+  const program = isActiveFile ? dirname(written) : written;
   let folder = program;
   while (!existsSync(join(folder, 'go.mod')) && dirname(folder) !== folder) folder = dirname(folder);
   return { dlvCwd: existsSync(join(folder, 'go.mod')) ? folder : root, ...configuration, program };
