@@ -274,6 +274,8 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       const { data, truncated } = await this.#dispatch(caller, call, context, copy).finally(() =>
         context.refactoring?.languages.close(),
       );
+      // A program that was stopped ends like any other.
+      signal.throwIfAborted();
       if (isShared === null && RUNTIME_TOOLS.includes(tool)) {
         if (!(await this.#ports.approveRuntimeContext(page, JSON.stringify(data, null, 2), signal))) {
           throw new IdeToolError('ide_runtime_context_denied', 'The person did not share the result');
