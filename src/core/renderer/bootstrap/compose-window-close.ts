@@ -15,7 +15,7 @@ import type { FeatureSet } from './features/feature-set.ts';
 
 export interface WindowClosePorts extends Pick<
   WorkbenchServices,
-  'hostApi' | 'diagnostics' | 'lifecycle' | 'closeGuards' | 'settings' | 'tabs' | 'page'
+  'hostApi' | 'diagnostics' | 'lifecycle' | 'closeGuards' | 'settings' | 'tabs' | 'page' | 'runBackground'
 > {
   readonly features: Pick<FeatureSet, 'all'>;
   readonly cleanups: WindowCleanups;
@@ -80,7 +80,8 @@ export function composeWindowClose(ports: WindowClosePorts): WindowLifecycleCont
   lifecycle.own(
     hostApi.onCloseRequest(() => {
       hostApi.closeHandling();
-      close.requestClose().catch((error: unknown) => console.error('[close] the window could not close:', error));
+      // The window stays open then, and must say why.
+      ports.runBackground('window close', () => close.requestClose());
     }),
   );
   hostApi.closeListening();

@@ -9,6 +9,7 @@ import {
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { PluginNativeRunError, type PreparedNativeOperation } from '../../plugin-host/runtime/native/contract.ts';
+import { workingDirectoryOf } from '../../plugin-host/runtime/native/declaration.ts';
 import { isSignedGitIndexCommit } from '../../plugin-host/runtime/native/launch/git-index-commit.ts';
 import { scrubRootedNativeResult } from '../../plugin-host/runtime/native/output/fold.ts';
 import { routeSignedNativeOutput, type SignedOutputContext } from '../../plugin-host/runtime/native/output/routing.ts';
@@ -77,7 +78,12 @@ function registerRuns(channels: ChannelRegistrar, ports: NativeChannelPorts): vo
     const isCommit = isSignedGitIndexCommit(ports.manifestFor(pluginId), pluginId, toolId, operationId);
     const run = jobs.ownExec(page, pluginId, runId, async (signal) => {
       const finishCommit = isCommit
-        ? await ports.attributeCommit(page, place.resolveCwd('bound-root')!, signal, caller.assertCurrent)
+        ? await ports.attributeCommit(
+            page,
+            workingDirectoryOf({ cwd: 'bound-root' }, place)!,
+            signal,
+            caller.assertCurrent,
+          )
         : null;
       const result = await runner.run({
         ...caller,

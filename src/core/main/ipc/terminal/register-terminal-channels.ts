@@ -88,7 +88,8 @@ export function registerTerminalChannels(channels: ChannelRegistrar, ports: Term
   );
   channels.handle(terminalChannels.ptyIsBusy, async ({ page }, id, principal) => {
     const session = own(page, id, principal);
-    return session !== undefined && ((await session.backend.pty.isBusy?.()) ?? true);
+    // Where the system can't tell, the person is asked. A failure would keep the tab open, and the window.
+    return session !== undefined && ((await session.backend.pty.isBusy?.().catch(() => true)) ?? true);
   });
   channels.handle(terminalChannels.ptyResolveLink, async ({ page }, id, candidate, effect, principal) => {
     const session = own(page, id, principal);

@@ -394,3 +394,10 @@ it.each([
 ] as const)('history wanted %s and set to %s is %s', (wanted, setting, effective) => {
   expect(effectiveHistoryMode(wanted, setting)).toBe(effective);
 });
+
+it('counts as busy while the system can’t tell, so that its tab and its window can still close', async () => {
+  const { window, started } = setUp();
+  const { id } = await window.create();
+  Object.assign(started[0]!.pty, { isBusy: () => Promise.reject(new Error('EMFILE')) });
+  expect(await window.ptyIsBusy(id)).toBe(true);
+});

@@ -53,6 +53,8 @@ export class PluginActionContexts extends PluginAutomationLeases {
   readonly #spentDialogs = new Set<string | undefined>();
   readonly #pendingContinuations = new Map<string, PendingDialog>();
   readonly #dialogWaitObservers = new Set<DialogWaitObserver>();
+  /** How many questions to the person each dispatch waits for. */
+  readonly #dialogWaits = new Map<string, number>();
   readonly #locationOpeners = new Map<string, object>();
   #ambientDialogOpen = false;
   /** The gesture of this turn of the event loop: no later dispatch may take it for its own. */
@@ -192,7 +194,7 @@ export class PluginActionContexts extends PluginAutomationLeases {
     );
     const pending = { handle, cancelTimer };
     this.#pendingContinuations.set(invocationId, pending);
-    for (const observer of this.#dialogWaitObservers) observer(invocationId, true);
+    this.#countDialogWaits(invocationId, 1);
     return (answer, schema) => {
       if (this.#pendingContinuations.get(invocationId) !== pending) throw new Error(CONSENT_REQUIRED_REFUSAL);
       this.cancelDialogContinuation(invocationId);
@@ -215,7 +217,25 @@ export class PluginActionContexts extends PluginAutomationLeases {
     this.#pendingContinuations.delete(invocationId);
     pending.cancelTimer();
     this.registry.close('DialogRef', pending.handle);
-    for (const observer of this.#dialogWaitObservers) observer(invocationId, false);
+    this.#countDialogWaits(invocationId, -1);
+  }
+
+  /** For a question of the host's own, such as its file dialog: that time is not the dispatch's either. */
+  async whileHostAsks<Answer>(invocationId: string | undefined, ask: () => Promise<Answer>): Promise<Answer> {
+    if (invocationId === undefined) return ask();
+    let isWaiting = true;
+    const stop = (): void => {
+      if (isWaiting) this.#countDialogWaits(invocationId, -1);
+      isWaiting = false;
+    };
+    this.#countDialogWaits(invocationId, 1);
+    const cancelTimer = this.clock.after(PLUGIN_DIALOG_WAIT_TIMEOUT_MS, stop);
+    try {
+      return await ask();
+    } finally {
+      cancelTimer();
+      stop();
+    }
   }
 
   /** A service operation that the person paid for lends its own invocation the right to open locations. */
@@ -233,6 +253,15 @@ export class PluginActionContexts extends PluginAutomationLeases {
 
   isLocationOpener(invocationId: string | undefined): boolean {
     return invocationId !== undefined && this.#locationOpeners.has(invocationId);
+  }
+
+  #countDialogWaits(invocationId: string, change: 1 | -1): void {
+    const before = this.#dialogWaits.get(invocationId) ?? 0;
+    const after = before + change;
+    if (after > 0) this.#dialogWaits.set(invocationId, after);
+    else this.#dialogWaits.delete(invocationId);
+    if (before > 0 && after > 0) return;
+    for (const observer of this.#dialogWaitObservers) observer(invocationId, after > 0);
   }
 
   /** An older click that lacks the slot does not stand in the way of a newer one that has it. */

@@ -110,6 +110,26 @@ describe('gestures', () => {
     actions.consume('dialog', { invocation: 'command' });
   });
 
+  test('a dispatch hears once that the person is asked, by however many questions, and once that none is left', async () => {
+    const { actions, clock } = generation();
+    const heard: unknown[] = [];
+    actions.observeDialogWaits((...wait) => heard.push(wait));
+    const [file, forgotten] = [Promise.withResolvers<string>(), new Promise(() => {})];
+    const picked = actions.whileHostAsks('command', () => file.promise);
+    void actions.whileHostAsks('command', () => forgotten);
+    file.resolve('file');
+    expect(await picked).toBe('file');
+    expect(heard).toEqual([['command', true]]);
+    await clock.advance(PLUGIN_DIALOG_WAIT_TIMEOUT_MS);
+    expect([heard, clock.pendingTimers]).toEqual([
+      [
+        ['command', true],
+        ['command', false],
+      ],
+      0,
+    ]);
+  });
+
   test('a held slot is its holder’s alone until it is given back', () => {
     const { actions } = generation();
     actions.beginGesture(['picker']);

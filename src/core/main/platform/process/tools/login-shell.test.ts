@@ -1,4 +1,4 @@
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -29,6 +29,16 @@ test('a shell that hangs is killed, and what it said in time counts', async () =
   expect(await probeLoginShellEnvironment(probe)).toEqual({ A: '1' });
   await rm(folder, { recursive: true });
 });
+
+test('a program that the start-up files leave running does not hold up the answer', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'login-shell-'));
+  const daemon = join(home, 'daemon');
+  await writeFile(join(home, '.bash_profile'), `export TOOLS=1\nsetsid sleep 100 &\necho $! > ${daemon}`);
+  const environment = { SHELL: '/bin/bash', HOME: home, PATH: '/usr/bin:/bin' };
+  expect(await probeLoginShellEnvironment({ environment, timeoutMs: 60_000 })).toMatchObject({ TOOLS: '1' });
+  process.kill(Number(await readFile(daemon, 'utf8')));
+  await rm(home, { recursive: true });
+}, 50_000);
 
 test('only a shell that can be asked is asked', async () => {
   const ask = vi.fn(async () => '');

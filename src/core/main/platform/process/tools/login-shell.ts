@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { basename } from 'node:path';
+import { childEnd, closeChildPipes } from '../child-end.ts';
 import type { Environment } from '../environment.ts';
 import { ANSWER_TIMEOUT_MS, MAX_ANSWER_CHARS } from '../limits.ts';
 import { killProcessTree } from '../process-tree.ts';
@@ -97,23 +98,25 @@ async function askLoginShell(
   timeoutMs: number,
 ): Promise<string> {
   const shell = spawn(command, argv, { env: environment, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
-  const timer = setTimeout(() => void killProcessTree(shell, 'SIGKILL'), timeoutMs);
+  const end = childEnd(shell);
+  const stopped = Promise.withResolvers<void>();
+  const stop = (): void => {
+    void killProcessTree(shell, 'SIGKILL');
+    stopped.resolve();
+  };
+  const timer = setTimeout(stop, timeoutMs);
+  let answer = '';
+  shell.stdout.setEncoding('utf8').on('data', (text: string) => {
+    answer = (answer + text).slice(0, MAX_ANSWER_CHARS);
+    if (answer.length === MAX_ANSWER_CHARS) stop();
+  });
   try {
-    return await readAnswer(shell);
+    // A program that the start-up files leave running may hold the output open for ever.
+    const outcome = await Promise.race([end, stopped.promise]);
+    if (outcome?.error) throw outcome.error;
+    return answer;
   } finally {
     clearTimeout(timer);
+    closeChildPipes(shell);
   }
-}
-
-function readAnswer(shell: ChildProcess): Promise<string> {
-  return new Promise((resolve, reject) => {
-    let answer = '';
-    shell.stdout?.setEncoding('utf8').on('data', (text: string) => {
-      if (answer.length >= MAX_ANSWER_CHARS) return;
-      answer = (answer + text).slice(0, MAX_ANSWER_CHARS);
-      if (answer.length === MAX_ANSWER_CHARS) void killProcessTree(shell, 'SIGKILL');
-    });
-    shell.once('error', reject);
-    shell.once('close', () => resolve(answer));
-  });
 }

@@ -32,6 +32,14 @@ const FOREGROUND: Readonly<Record<string, string>> = {
   'command-result': 'command',
   'view-event-result': 'view-action',
 };
+/** The requests of the window for which it keeps a scope of its own. */
+const SCOPED_IN_WINDOW: ReadonlySet<string> = new Set([
+  'invoke-command',
+  'invoke-schedule',
+  'invoke-service',
+  'view-event',
+  'file-save-request',
+]);
 const DETACHED = 'detached';
 const FENCES: ReadonlySet<string> = new Set(['lifecycle-fence', 'lifecycle-deactivate', 'deactivate']);
 
@@ -135,7 +143,7 @@ export class PluginSessionAuthority {
   }
 
   /** A valid message is about to go to the worker. */
-  observeHost(message: PluginWireMessage, inWindow = true): void {
+  observeHost(message: PluginWireMessage, inWindow = SCOPED_IN_WINDOW.has(message.type)): void {
     const { type, requestId, deadlineMs } = message;
     if (FENCES.has(type)) return this.#closeAll();
     this.assertCurrent();

@@ -168,6 +168,13 @@ describe('the router', () => {
     await ask('w:late', 'problems.all', [], 'plain');
     const calls = consumer.heard.filter(({ type }) => type === 'broker-call');
     expect(calls.map(({ invocationId }) => invocationId)).toEqual([undefined, 'scoped', 'forged', 'plain']);
+
+    consumer.heard.length = 0;
+    await act(() => consumer.lanes.send(command('h:1')));
+    await act(() => consumer.lanes.send(wire('ready', { requestId: 'h:2' })));
+    for (const id of ['h:1', 'h:2']) await ask(`w:in-${id}`, 'problems.all', [], id);
+    const answered = consumer.heard.filter(({ type }) => type === 'broker-call');
+    expect(answered.map(({ invocationId }) => invocationId)).toEqual(['h:1', undefined]);
   });
 
   test('tells an activated worker its budget, within what its grant carries', async () => {

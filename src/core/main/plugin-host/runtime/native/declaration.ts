@@ -50,7 +50,10 @@ export function cwdRefused(): Error {
   return new PluginNativeRunError('native_cwd_refused', 'that working directory is not granted here');
 }
 
-export function workingDirectoryOf({ cwd: policy }: PluginNativeOperation, request: NativeRequest): string | undefined {
+export function workingDirectoryOf(
+  { cwd: policy }: Pick<PluginNativeOperation, 'cwd'>,
+  request: Pick<NativeRequest, 'resolveCwd'>,
+): string | undefined {
   let cwd: string | undefined;
   try {
     cwd = request.resolveCwd(policy);

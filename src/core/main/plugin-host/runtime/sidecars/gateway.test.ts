@@ -30,6 +30,11 @@ test('whatever belongs to an attempt ends once, with the attempt', () => {
     vi.advanceTimersByTime(2000);
     expect(ended).toEqual(['revoked', 'late']);
     expect(attempts.ownsTask(window, 'agents', 'task', 'late', 1)).toBe(false);
+    bind('shortened', 60_000);
+    own('shortened');
+    bind('shortened', 1000);
+    vi.advanceTimersByTime(1500);
+    expect(ended).toEqual(['revoked', 'late', 'shortened']);
   } finally {
     vi.useRealTimers();
   }

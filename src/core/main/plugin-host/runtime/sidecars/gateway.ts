@@ -49,8 +49,11 @@ export class GatewayAttempts {
     const known = bound.get(key);
     const fits = known ? isSameAttempt(known, identity) : bound.size < MAX_BOUND_ATTEMPTS;
     if (!fits || !(deadline > this.#now())) return false;
-    if (known) known.deadline = deadline;
-    else bound.set(key, { ...identity, pluginId, deadline, endings: new Set(), timer: undefined });
+    if (known) {
+      known.deadline = deadline;
+      // It may be an earlier one.
+      if (known.timer) this.#watch(window, key, known);
+    } else bound.set(key, { ...identity, pluginId, deadline, endings: new Set(), timer: undefined });
     return true;
   }
 

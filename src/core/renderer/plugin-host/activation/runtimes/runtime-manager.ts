@@ -205,6 +205,7 @@ export class PluginRuntimeManager {
       if (!lifecycle.current(worker, generation)) throw new Error('The plugin is no longer running');
     };
     try {
+      const language = options.internals.language();
       const prerequisites = await readWorkerPrerequisites(worker, options, terms.source, assertCurrent);
       worker.workspaceAccess = await readWorkspaceAccess(worker, options.internals.api);
       assertCurrent();
@@ -212,7 +213,7 @@ export class PluginRuntimeManager {
         ...workerWiring(worker, options),
         onTerminated: (error) => lifecycle.terminated(worker, error),
       });
-      followWorkbench(worker, options, this.#settings);
+      followWorkbench(worker, options, this.#settings, language);
       await runtime.activate(terms.budgetMs, terms.deadlineAt);
       assertCurrent();
       for (const parts of worker.parts) await parts.activated?.();

@@ -15,7 +15,11 @@ interface PluginScheduleApi {
   readonly scheduleAdoptPregrants?: (pluginId: string, seeds: Record<string, number>) => unknown;
 }
 
-function readLocale(worker: PluginWorker, internals: PluginHostInternals, language: string) {
+function readLocale(
+  worker: Pick<PluginWorker, 'id' | 'manifest' | 'principal'>,
+  internals: PluginHostInternals,
+  language: string,
+) {
   return readWorkerLocale(worker, language, internals.api.pluginsReadFile, (line) => internals.reportPluginLog(line));
 }
 
@@ -67,26 +71,37 @@ export function workerWiring(
   };
 }
 
-/** From the moment its initialization is fixed, so that no change falls between the two. */
+/**
+ * From the moment its initialization is fixed, so that no change falls between the two. `localeLanguage` is the one for
+ * which the catalogue in that was read.
+ */
 export function followWorkbench(
-  worker: PluginWorker,
-  { internals, contributions, reportFailure }: PluginWorkerFactoryPorts,
-  settings: PluginRuntimeSettings,
+  worker: Pick<PluginWorker, 'id' | 'manifest' | 'principal' | 'post' | 'runtime' | 'scope'>,
+  {
+    internals,
+    contributions,
+    reportFailure,
+  }: Pick<PluginWorkerFactoryPorts, 'internals' | 'contributions' | 'reportFailure'>,
+  settings: Pick<PluginRuntimeSettings, 'subscribe'>,
+  localeLanguage: string,
 ): void {
   const { id, manifest, scope } = worker;
   scope.own(settings.subscribe(worker, internals.getPluginConfig(id), contributions));
   let latest: unknown;
+  function speak(language: string, request: unknown, sequence?: { epoch: number; seq: number }): void {
+    latest = request;
+    if (!manifest.contributes?.locales) return worker.runtime?.setLanguage(language, sequence);
+    readLocale(worker, internals, language).then(
+      (locale) => latest === request && worker.runtime?.setLanguage(language, sequence, locale),
+      (error: unknown) =>
+        reportFailure(id, 'plugin.locale.read', 'plugin_locale_failed', 'Plugin locale was not read', error),
+    );
+  }
   scope.own(
-    contributions.subscribeTo(id, 'language', (event) => {
-      latest = event;
-      const language = String(event.payload);
-      const sequence = { epoch: event.partitionEpoch, seq: event.seq };
-      if (!manifest.contributes?.locales) return worker.runtime?.setLanguage(language, sequence);
-      readLocale(worker, internals, language).then(
-        (locale) => latest === event && worker.runtime?.setLanguage(language, sequence, locale),
-        (error: unknown) =>
-          reportFailure(id, 'plugin.locale.read', 'plugin_locale_failed', 'Plugin locale was not read', error),
-      );
-    }),
+    contributions.subscribeTo(id, 'language', (event) =>
+      speak(String(event.payload), event, { epoch: event.partitionEpoch, seq: event.seq }),
+    ),
   );
+  const language = internals.language();
+  if (language !== localeLanguage) speak(language, localeLanguage);
 }

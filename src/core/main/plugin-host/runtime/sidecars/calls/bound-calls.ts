@@ -83,7 +83,7 @@ export async function callSidecar(
     record?.redaction.keep(key, secrets);
   }
 
-  const fill = async (given: SidecarRequest): Promise<SidecarRequest> => {
+  const fill = async (given: SidecarRequest, signal: AbortSignal): Promise<SidecarRequest> => {
     const resolve = ports.resolvePackage;
     let request = fillSidecarPackageRoots({
       bindings: lanes.packageRoots,
@@ -103,6 +103,8 @@ export async function callSidecar(
       lanes.secrets && (await fillSidecarSecrets(request.body, lanes.secrets, operation, ports.resolveBinding));
     if (filled) request = { ...request, body: filled.body };
     caller.assertCurrent();
+    // A call that never leaves must not hold the place of a sink.
+    signal.throwIfAborted();
     assertNativeSidecarNetwork(pluginId, sidecarId || null, record.profile, request.body, ports.networkCatalogue);
     for (const secret of filled?.secrets ?? []) record.redaction.add(secret);
     if (filled && operation?.sink) openSink(operation.sink, filled.secrets);

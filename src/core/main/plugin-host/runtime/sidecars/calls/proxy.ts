@@ -11,7 +11,7 @@ const HOST_HEADER =
 const RELAY_NEXT_PATH = '/relay/next';
 
 /** Completes a request on its way, when it can already be cancelled. */
-export type FillRequest = (request: SidecarRequest) => Promise<SidecarRequest>;
+export type FillRequest = (request: SidecarRequest, signal: AbortSignal) => Promise<SidecarRequest>;
 
 export interface SidecarProxyPorts {
   /** Settles when the handshake has ended, whichever way. */
@@ -49,9 +49,11 @@ export class SidecarProxy {
     this.#running.set(requestId, controller);
     try {
       await this.#ports.ready();
+      const { signal } = controller;
+      signal.throwIfAborted();
       const target = this.target(path);
       if (!target) throw sidecarError('sidecar_unavailable');
-      return await this.#send(target, fill ? await fill(request) : request, controller.signal);
+      return await this.#send(target, fill ? await fill(request, signal) : request, signal);
     } finally {
       this.#running.delete(requestId);
     }

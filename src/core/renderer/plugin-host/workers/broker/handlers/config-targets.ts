@@ -6,8 +6,9 @@ import { isPluginConfigTargetMutationResult } from '#contracts/plugin-api/config
 import { type BrokerCall, type BrokerHandlers, spendActionSlot } from '../contract.ts';
 
 /** The host asks the person, who must have done something in the plugin for it. */
-function spendDialog({ host, invocation }: BrokerCall): void {
+function whileAsking<Answer>({ host, invocation }: BrokerCall, ask: () => Promise<Answer>): Promise<Answer> {
   spendActionSlot(host, 'dialog', invocation);
+  return host.actions.whileHostAsks(invocation, ask);
 }
 
 /** A plugin learns nothing from an answer of another form. */
@@ -20,8 +21,9 @@ export const configTargets: BrokerHandlers = {
   'configTargets.inspect': ({ api, principal }, [localIds]) => api.pluginConfigTargetInspect(principal, localIds),
   'configTargets.getMutation': ({ api, principal }, [key]) => api.pluginConfigTargetGetMutation(principal, key),
   async 'configTargets.applyMany'(call, [requests, options]) {
-    spendDialog(call);
-    const result = await call.api.pluginConfigTargetApplyMany(call.principal, requests, options);
+    const result = await whileAsking(call, () =>
+      call.api.pluginConfigTargetApplyMany(call.principal, requests, options),
+    );
     const localIds = requests.map(({ localId }) => localId);
     return checked(result, isPluginConfigTargetMutationResult(result, localIds));
   },
@@ -30,16 +32,13 @@ export const configTargets: BrokerHandlers = {
     return checked(inspection, isPluginConfigAutomationInspection(inspection, localIds));
   },
   async 'configTargets.configureAutomation'(call, [localId]) {
-    spendDialog(call);
-    const result = await call.api.pluginConfigTargetConfigureAutomation(call.principal, localId);
+    const result = await whileAsking(call, () =>
+      call.api.pluginConfigTargetConfigureAutomation(call.principal, localId),
+    );
     return checked(result, isPluginConfigAutomationConfigureResult(result, localId));
   },
-  'configTargets.openRecovery'(call) {
-    spendDialog(call);
-    return call.api.pluginConfigTargetOpenRecovery(call.principal);
-  },
-  'configTargets.open'(call, [localId]) {
-    spendDialog(call);
-    return call.api.pluginConfigTargetOpen(call.principal, localId);
-  },
+  'configTargets.openRecovery': (call) =>
+    whileAsking(call, () => call.api.pluginConfigTargetOpenRecovery(call.principal)),
+  'configTargets.open': (call, [localId]) =>
+    whileAsking(call, () => call.api.pluginConfigTargetOpen(call.principal, localId)),
 };

@@ -9,7 +9,9 @@ export const hostServices: BrokerHandlers = {
       if (!isAsking) throw error;
       // The host asks the person, who must have done something in the plugin for it.
       spendActionSlot(host, 'dialog', invocation);
-      return await api.pluginHostServiceCallWithPermission(principal, localId, operationId, input);
+      return await host.actions.whileHostAsks(invocation, () =>
+        api.pluginHostServiceCallWithPermission(principal, localId, operationId, input),
+      );
     }
   },
 };

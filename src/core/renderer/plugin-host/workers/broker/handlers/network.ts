@@ -32,13 +32,14 @@ export const network: BrokerHandlers = {
   async 'http.grantOrigin'({ host, api, principal, invocation, effect }, place) {
     host.scopes.assertInteractionWait(invocation);
     spendActionSlot(host, 'dialog', invocation);
-    const answer = await api.pluginHttpGrantOrigin(principal, ...place);
+    const answer = await host.actions.whileHostAsks(invocation, () => api.pluginHttpGrantOrigin(principal, ...place));
     effect?.signal.throwIfAborted();
     return answer;
   },
   'http.revokeOrigin': ({ api, principal }, place) => api.pluginHttpRevokeOrigin(principal, ...place),
 
-  'tunnels.start': (call, [request]) => startWorkerTunnel(tunnelCall(call), request),
+  'tunnels.start': (call, [request]) =>
+    call.host.actions.whileHostAsks(call.invocation, () => startWorkerTunnel(tunnelCall(call), request)),
   'tunnels.watch': (call, args) => workerTunnelOperation('watch', tunnelCall(call), ...args),
   'tunnels.snapshot': (call, args) => workerTunnelOperation('snapshot', tunnelCall(call), ...args),
   'tunnels.stop': (call, args) => workerTunnelOperation('stop', tunnelCall(call), ...args),

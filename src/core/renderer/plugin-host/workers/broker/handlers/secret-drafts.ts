@@ -32,7 +32,9 @@ export const secretDrafts: BrokerHandlers = {
   async 'secrets.importDraft'({ host, api, principal, invocation }, request) {
     host.scopes.assertInteractionWait(invocation);
     spendActionSlot(host, 'dialog', invocation);
-    const imported = await api.pluginSecretImportDraft(principal, ...request);
+    const imported = await host.actions.whileHostAsks(invocation, () =>
+      api.pluginSecretImportDraft(principal, ...request),
+    );
     try {
       return await secretCallPorts(host, principal, invocation).adoptImported(imported);
     } catch (error) {

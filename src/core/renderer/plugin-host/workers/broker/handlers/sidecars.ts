@@ -39,7 +39,9 @@ export const sidecars: BrokerHandlers = {
     if (invocation === undefined) throw new Error(CONSENT_REQUIRED_REFUSAL);
     host.scopes.assertInteractionWait(invocation);
     spendActionSlot(host, 'picker', invocation);
-    const source = await pickBoundTransferSource(api, host.refs, bound, invocation, principal);
+    const source = await host.actions.whileHostAsks(invocation, () =>
+      pickBoundTransferSource(api, host.refs, bound, invocation, principal),
+    );
     try {
       host.scopes.assertCallable(invocation, undefined);
     } catch (error) {

@@ -77,7 +77,7 @@ export const tools: BrokerHandlers = {
   async 'tools.relink'({ api, host, invocation, principal }, [tool]) {
     host.scopes.assertInteractionWait(invocation);
     spendActionSlot(host, 'picker', invocation);
-    return relinkValue(await api.pluginToolRelink(principal, tool));
+    return relinkValue(await host.actions.whileHostAsks(invocation, () => api.pluginToolRelink(principal, tool)));
   },
   'tools.relinkStatus': async ({ api, principal }, [tool]) =>
     relinkValue(await api.pluginToolRelinkStatus(principal, tool)),

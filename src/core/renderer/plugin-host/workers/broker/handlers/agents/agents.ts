@@ -28,7 +28,7 @@ export const agentOrchestration: BrokerHandlers = {
     const agents = portOf(call, 'agents');
     host.scopes.assertInteractionWait(invocation);
     spendActionSlot(host, 'picker', invocation);
-    return agents.chooseProviders(requirementId);
+    return host.actions.whileHostAsks(invocation, async () => agents.chooseProviders(requirementId));
   },
 
   'agents.content.stage': (call, args) => portOf(call, 'agentContent').stage(...args),
@@ -66,14 +66,14 @@ export const agentTasks: BrokerHandlers = {
     const tasks = portOf(call, 'agentTasks');
     host.scopes.assertInteractionWait(invocation);
     spendActionSlot(host, 'dialog', invocation);
-    return tasks.reviewAccess();
+    return host.actions.whileHostAsks(invocation, async () => tasks.reviewAccess());
   },
   'agents.tasks.share'(call, [key, intent]) {
     const { host, invocation } = call;
     const tasks = portOf(call, 'agentTasks');
     host.scopes.assertInteractionWait(invocation);
     spendActionSlot(host, 'dialog', invocation);
-    return tasks.share(key, intent);
+    return host.actions.whileHostAsks(invocation, async () => tasks.share(key, intent));
   },
   'agents.tasks.admitAttempt': (call, [request]) => portOf(call, 'agentTasks').admitAttempt(request),
   'agents.tasks.redeemStart': (call, [grant]) => portOf(call, 'agentTasks').redeemStart(grant),

@@ -24,7 +24,7 @@ async function choose(
 ): Promise<unknown> {
   host.scopes.assertInteractionWait(invocation);
   spendActionSlot(host, 'picker', invocation);
-  const target = await show();
+  const target = await host.actions.whileHostAsks(invocation, show);
   if (target === null) return null;
   try {
     const answer = await answerWith(target);
