@@ -70,6 +70,8 @@ interface AttemptState {
   /** The recorded calls that were served: each is good for one. */
   readonly used: Set<string>;
   readonly servers: Map<string, CopyServers>;
+  /** Ends the calls that are still served. */
+  readonly ended: AbortController;
   readonly release: () => void;
 }
 
@@ -190,7 +192,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
     if (known) return known;
     const release = own(page, pluginId, { taskId, attemptId, generation }, () => this.#endAttempt(key));
     if (!release) throw new Error('ide_tool_attempt_unavailable');
-    const state: AttemptState = { used: new Set(), servers: new Map(), release };
+    const state: AttemptState = { used: new Set(), servers: new Map(), ended: new AbortController(), release };
     this.#attempts.set(key, state);
     return state;
   }
@@ -200,6 +202,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
     if (!state) return;
     this.#attempts.delete(key);
     state.release();
+    state.ended.abort(new IdeToolError('ide_tool_attempt_unavailable', 'The attempt has ended'));
     for (const servers of state.servers.values()) {
       void servers.dispose().catch((error: unknown) => {
         console.error("[agents] a copy's language servers could not be ended", error);
@@ -207,7 +210,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
     }
   }
 
-  async #invoke(caller: IdeToolCaller, call: IdeToolCall, signal: AbortSignal): Promise<IdeToolResult> {
+  async #invoke(caller: IdeToolCaller, call: IdeToolCall, cancelled: AbortSignal): Promise<IdeToolResult> {
     const { page, pluginId, installationId } = caller;
     const { tool, args, taskId, attemptId, generation, projectId } = call;
     const attempts = await this.#ports.attempts();
@@ -215,6 +218,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
     const { text } = this.#ports.readLedger(pluginId);
     const receipt = ideToolReceipt({ text: text ?? '' }, call, call);
     const state = this.#attemptState(caller, call, (...binding) => attempts.own(...binding));
+    const signal = AbortSignal.any([cancelled, state.ended.signal]);
     if (state.used.has(receipt.id)) throw new Error('ide_tool_receipt_used');
     if (receipt.count > MAX_ATTEMPT_CALLS) throw new Error('ide_tool_call_budget');
     state.used.add(receipt.id);
@@ -347,6 +351,8 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
     call: Pick<IdeExecutionContext, 'rootPath' | 'taskId' | 'attemptId' | 'revision' | 'signal' | 'isCurrent'>,
   ): Promise<RefactoringExecution> {
     const { rootPath, taskId, attemptId, revision, signal, isCurrent } = call;
+    // Nobody would end the servers of an attempt that is over.
+    signal.throwIfAborted();
     const servers =
       state.servers.get(directory) ?? new CopyServers(() => this.#ports.createCopyServers(page, rootPath, directory));
     state.servers.set(directory, servers);

@@ -8,6 +8,11 @@ const PREFIX = 'vorn.mcp-registry:';
 /** No plugin's question about its own secrets ever answers these, whatever the plugin is called. */
 export const isMcpRegistrySecret = (key: string): boolean => key.startsWith(PREFIX);
 
+export interface StoredCredential {
+  readonly key: string;
+  readonly blob: string;
+}
+
 /** Of one registry document: the machine's, or a project's. */
 export class McpCredentials {
   readonly #secrets: Pick<SecretsStore, 'get' | 'set' | 'delete' | 'storedEntries'>;
@@ -20,11 +25,11 @@ export class McpCredentials {
 
   /** Another text after every change of any value, and nothing of the values in it. */
   revision(): string {
-    return hash('sha256', JSON.stringify(this.#stored()));
+    return hash('sha256', JSON.stringify(this.stored()));
   }
 
   namesOf({ id, credentialNames }: McpRegistryServer): string[] {
-    const known = new Set(this.#stored().map(({ key }) => key));
+    const known = new Set(this.stored().map(({ key }) => key));
     return credentialNames.filter((name) => known.has(this.#keyOf(id, name)));
   }
 
@@ -45,15 +50,20 @@ export class McpCredentials {
       : this.#secrets.set(key, value, 'machine', assertCurrent));
   }
 
-  /** Drops what no server names any more. */
-  async sweep(servers: readonly McpRegistryServer[]): Promise<void> {
+  /** Of the values that were stored before, drops those that none of the servers names and nobody has changed since. */
+  async sweep(before: readonly StoredCredential[], servers: readonly McpRegistryServer[]): Promise<void> {
     const wanted = new Set(
       servers.flatMap(({ id, credentialNames }) => credentialNames.map((name) => this.#keyOf(id, name))),
     );
-    for (const { key } of this.#stored()) if (!wanted.has(key)) await this.#secrets.delete(key, 'machine');
+    for (const { key, blob } of before) {
+      if (wanted.has(key)) continue;
+      const isSame = this.stored().some((one) => one.key === key && one.blob === blob);
+      if (isSame) await this.#secrets.delete(key, 'machine');
+    }
   }
 
-  #stored(): readonly { readonly key: string; readonly blob: string }[] {
+  /** As they lie there, unopened. */
+  stored(): readonly StoredCredential[] {
     return this.#secrets.storedEntries({ scope: 'machine' }, this.#prefix);
   }
 

@@ -109,6 +109,27 @@ test('a token for one address is not sent to another', async () => {
   expect([secrets.values.size, owner.inspect().rows[0]?.storedCredentials]).toEqual([0, []]);
 });
 
+test.each(['save', 'remove'] as const)('%s leaves the token of a server that another instance adds', async (edit) => {
+  const { owner, put, secrets, machineFile } = start();
+  const { digest } = await put(SAMPLE_MCP_SERVER, 'old');
+  const other = { ...SAMPLE_MCP_SERVER, id: 'other', name: 'other' };
+  const { storedEntries } = secrets;
+  const before = readFileSync(machineFile, 'utf8');
+  let key = '';
+  secrets.storedEntries = (location, prefix) => {
+    // The moment after the edit was published.
+    if (key === '' && readFileSync(machineFile, 'utf8') !== before) {
+      key = `${prefix}other:TOKEN`;
+      writeFileSync(machineFile, JSON.stringify({ schemaVersion: 1, servers: [other] }));
+      void secrets.set(key, 'new', 'machine');
+    }
+    return storedEntries(location, prefix);
+  };
+  if (edit === 'remove') await owner.remove('machine', digest, 'files');
+  else await owner.save('machine', digest, { ...SAMPLE_MCP_SERVER, credentialNames: [] });
+  expect([...secrets.values]).toEqual([[key, 'new']]);
+});
+
 test('edits come only over what was seen, and a damaged document stays', async () => {
   const { owner, put, machineFile, world, registry } = start();
   await put(SAMPLE_MCP_SERVER);

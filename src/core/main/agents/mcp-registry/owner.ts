@@ -11,7 +11,7 @@ import type { DocumentSnapshot } from '../../filesystem/durable/document-contrac
 import { codedError } from '../../plugin-host/services/contract.ts';
 import type { RegistryCaller } from '../registries/caller.ts';
 import { withEntry, type RegistryStore } from '../registries/documents.ts';
-import type { McpCredentials } from './credentials.ts';
+import type { McpCredentials, StoredCredential } from './credentials.ts';
 
 /** One document with its secrets. */
 export interface McpRegistryPlace {
@@ -73,22 +73,34 @@ export class McpRegistryOwner {
   }
 
   async save(scope: RegistryScope, expected: string | null, server: McpRegistryServer): Promise<RegistryAnswer> {
-    const { store, credentials } = this.#ports.place(scope);
-    const servers = store.read().value ?? [];
+    const place = this.#ports.place(scope);
+    const servers = place.store.read().value ?? [];
     const before = servers.find(({ id }) => id === server.id);
     const next = withEntry(servers, server);
-    const answer = await store.replace(expected, next, () => this.assertCurrent());
-    if (!answer.ok) return answer;
     const moved = before !== undefined && audienceOf(before) !== audienceOf(server);
-    await credentials.sweep(moved ? next.filter((one) => one !== server) : next);
-    return answer;
+    return await this.#replace(place, expected, next, moved ? next.filter((one) => one !== server) : next);
   }
 
   async remove(scope: RegistryScope, expected: string | null, id: string): Promise<RegistryAnswer> {
-    const { store, credentials } = this.#ports.place(scope);
-    const next = (store.read().value ?? []).filter((server) => server.id !== id);
-    const answer = await store.replace(expected, next, () => this.assertCurrent());
-    if (answer.ok) await credentials.sweep(next);
+    const place = this.#ports.place(scope);
+    const next = (place.store.read().value ?? []).filter((server) => server.id !== id);
+    return await this.#replace(place, expected, next, next);
+  }
+
+  /** Only the servers of `keeping` keep their credentials. */
+  async #replace(
+    { store, credentials }: McpRegistryPlace,
+    expected: string | null,
+    next: readonly McpRegistryServer[],
+    keeping: readonly McpRegistryServer[],
+  ): Promise<RegistryAnswer> {
+    let stored: readonly StoredCredential[] = [];
+    const answer = await store.replace(expected, next, () => {
+      this.assertCurrent();
+      // From the moment of the change on, another instance may add servers with credentials of their own.
+      stored = credentials.stored();
+    });
+    if (answer.ok) await credentials.sweep(stored, keeping);
     return answer;
   }
 

@@ -112,6 +112,8 @@ export interface LeaseRecord {
   readonly delivery?: {
     readonly commits: Readonly<Record<string, string>>;
     readonly pushes: Readonly<Record<string, string>>;
+    /** Commits whose ref was about to be made. Only the ref tells whether it was. */
+    readonly prepared?: Readonly<Record<string, string>>;
   };
   readonly containedAttemptId?: string;
   readonly workstreamId?: string | null;

@@ -177,3 +177,20 @@ test('a tunnel for a consumer ends with the consumer, and tells only it where it
   await broker.revokeDelegatedTo('database');
   expect(() => broker.endpointFor(SUBJECT, tunnel, 'database')).toThrow('tunnel_not_ready');
 });
+
+test('a consumer that loses its permission while the tunnel starts gets none', async () => {
+  const assertPlanned = vi.fn();
+  const { broker, launch, target } = setUp({ assertPlanned });
+  const ready = Promise.withResolvers<typeof READY>();
+  launch.ready = ready.promise;
+  const delegation = { consumer: { packageId: 'database' }, service: 's', contractDigest: 'd', operationId: 'dial' };
+  const started = broker.start(SUBJECT, REQUEST, { ...delegation, selector: {} });
+  await vi.waitFor(() => expect(target.launch).toHaveBeenCalled());
+  assertPlanned.mockImplementation(() => {
+    throw new Error('delegated_effect_not_permitted');
+  });
+  ready.resolve(READY);
+  await expect(started).rejects.toThrow('delegated_effect_not_permitted');
+  expect(launch.stop).toHaveBeenCalledOnce();
+  expect(broker.counts(SUBJECT).application).toBe(0);
+});

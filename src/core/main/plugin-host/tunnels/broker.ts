@@ -249,7 +249,8 @@ export class PluginTunnelBroker {
     }
     turn.bind(record.controller);
     try {
-      return await this.#launch(record, target, turn);
+      const assertPlanned = (): void => this.#ports.assertPlanned(subject, request, delegation);
+      return await this.#launch(record, target, turn, assertPlanned);
     } catch (error) {
       await this.#stop(record);
       // Nobody has got its ref. What is unknown of its end has been reported.
@@ -296,7 +297,12 @@ export class PluginTunnelBroker {
     return record;
   }
 
-  async #launch(record: TunnelRecord, target: TunnelTarget, turn: TunnelStartTurn): Promise<StartedTunnel> {
+  async #launch(
+    record: TunnelRecord,
+    target: TunnelTarget,
+    turn: TunnelStartTurn,
+    assertPlanned: () => void,
+  ): Promise<StartedTunnel> {
     const { signal } = record.controller;
     const deadlineAt = turn.deadlineAt ?? this.#clock.now() + START_DEADLINE_MS;
     record.launchPromise = target.launch({ signal, assertCurrent: () => turn.assertCurrent() });
@@ -305,6 +311,8 @@ export class PluginTunnelBroker {
     turn.assertCurrent();
     signal.throwIfAborted();
     this.#assertOwnerOpen(record.subject);
+    // A program may take minutes, in which the consumer can lose its permission.
+    assertPlanned();
     if (readinessIssue(target.route, ready)) throw new TunnelError('tunnel_readiness_invalid');
     const snapshot = this.#publish(record, 'ready', ready.address, ready.port);
     // Whoever gets the port next must not get what was meant for the tunnel.

@@ -1,7 +1,9 @@
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { createIdeIntelligenceComposition, type IntelligenceCompositionPorts } from './composition.ts';
 import { AppIdeIntelligenceFoundation, type IntelligenceFoundationPorts } from './foundation.ts';
+import { RunAssistant, type RunAssistantPorts } from './run-assistant.ts';
+import { createIntelligenceRunPresentation } from './run-presentation.ts';
 
 beforeAll(() => setLanguage('en'));
 
@@ -90,4 +92,66 @@ test('the layers of owners and reviews show what the team’s knowledge says of 
   await expect(foundation.openSource({ kind: 'knowledge', id: 'o' })).rejects.toThrow('can’t be shown');
   foundation.reset();
   expect(foundation.facts.facts('/p/a.ts')).toEqual([]);
+});
+
+test('a command is run, and a proposal saved, from the tab that shows it', async () => {
+  const explained = (command: string) => ({
+    cause: 'environment',
+    explanation: command,
+    sources: [],
+    commands: [{ id: '1', command, cwd: '.', shell: 'sh', explanation: command, changesEnvironment: false }],
+  });
+  const proposed = (name: string) => ({
+    destination: 'launch',
+    id: '1',
+    name,
+    explanation: name,
+    configuration: {},
+    requiredFiles: [],
+    errors: [],
+  });
+  const answers = [explained('npm ci'), explained('rm -r build'), [proposed('a')], [proposed('b')]];
+  const prepare = vi.fn(async (_given: { readonly command: string }) => ({ ok: true, runToken: '1' }));
+  let kept = '';
+  const saved: string[] = [];
+  const run = new RunAssistant({
+    host: {
+      ideRunManifests: async () => ({ manifests: [], digest: '' }),
+      ideRunPrepareProposals: async (_root: string, _digest: string, [first]: { readonly name: string }[]) => {
+        kept = first!.name;
+        return { ok: true, proposals: [first] };
+      },
+      ideRunSave: async () => saved.push(kept),
+      devTasksPrepareAssistantCommand: prepare,
+    },
+    root: () => '/p',
+    action: async () => answers.shift(),
+    launch: () => undefined,
+    notify: () => undefined,
+  } as unknown as RunAssistantPorts);
+  const panes: HTMLElement[] = [];
+  const openCoreView = (_title: string, render: (pane: HTMLElement) => void) => {
+    const pane = document.createElement('div');
+    panes.push(pane);
+    document.body.append(pane);
+    onTestFinished(() => pane.remove());
+    render(pane);
+  };
+  const presentation = createIntelligenceRunPresentation(
+    { openCoreView, notify: () => undefined },
+    run,
+    () => false,
+    async () => undefined,
+  );
+  await presentation.whyFailed({ origin: {} } as never);
+  await presentation.whyFailed({ origin: {} } as never);
+  panes[0]!.querySelector('button')!.click();
+  await vi.waitFor(() => expect(prepare).toHaveBeenCalledOnce());
+  expect(prepare.mock.calls[0]![0]).toMatchObject({ command: 'npm ci' });
+
+  await presentation.configure();
+  await presentation.configure();
+  panes[2]!.querySelector('input')!.click();
+  panes[2]!.querySelector('button')!.click();
+  await vi.waitFor(() => expect(saved).toEqual(['a']));
 });

@@ -9,7 +9,7 @@ import {
   type RunProposal,
 } from '#contracts/shared/intelligence/run-assistance.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
-import type { RunFailureReport } from '../../ui/intelligence/run-assistant-view.ts';
+import type { RunCommand, RunFailureReport } from '../../ui/intelligence/run-assistant-view.ts';
 import type { IntelligencePorts } from './contract.ts';
 
 export interface RunAssistantPorts extends Pick<IntelligencePorts, 'action'> {
@@ -36,7 +36,12 @@ const EXPECTED_PROPOSALS = {
 export class RunAssistant {
   readonly #ports: RunAssistantPorts;
   readonly #ended = new AbortController();
-  #explained: { readonly source: IdeRuntimeSource; readonly report: RunFailureReport } | null = null;
+  /** What each explanation is about. */
+  readonly #explained = new WeakMap<RunFailureReport, IdeRuntimeSource>();
+  /** The build files that each list was made from. */
+  readonly #digests = new WeakMap<readonly RunProposal[], string>();
+  /** The list that the host keeps. */
+  #prepared: readonly RunProposal[] | null = null;
 
   constructor(ports: RunAssistantPorts) {
     this.#ports = ports;
@@ -50,35 +55,37 @@ export class RunAssistant {
     const report = await action('run.configure', payload, null, this.#ended.signal);
     const proposals = isRecord(report) ? report['proposals'] : report;
     if (!Array.isArray(proposals) || !proposals.every(isRunProposal)) throw new Error(t('ai.intelligence.badReport'));
-    const answer = await host.ideRunPrepareProposals(root, digest, proposals);
-    if (answer.ok) return answer.proposals;
-    throw new Error(t(answer.reason === 'stale' ? 'ai.intelligence.staleProposals' : 'ai.intelligence.badReport'));
+    this.#digests.set(proposals, digest);
+    await this.#prepare(root, proposals);
+    return proposals;
   }
 
   async whyFailed(source: IdeRuntimeSource): Promise<RunFailureReport> {
     const report = await this.#ports.action('run.explain-failure', source, null, this.#ended.signal);
     if (!isRunFailureExplanation(report)) throw new Error(t('ai.intelligence.badReport'));
-    this.#explained = { source, report };
+    this.#explained.set(report, source);
     return report;
   }
 
-  async saveSelected(ids: readonly string[]): Promise<void> {
-    await this.#ports.host.ideRunSave(this.#root(), ids);
+  async saveSelected(ids: readonly string[], list: readonly RunProposal[]): Promise<void> {
+    const root = this.#root();
+    if (list !== this.#prepared) await this.#prepare(root, list);
+    await this.#ports.host.ideRunSave(root, ids);
     this.#ports.notify(t('ai.intelligence.saved', { count: ids.length }));
   }
 
   /** The host asks the person before a shell runs the command. */
-  async executeSelected(id: string): Promise<void> {
+  async executeSelected(command: RunCommand, report: RunFailureReport): Promise<void> {
     const { host, launch } = this.#ports;
-    const command = this.#explained?.report.commands.find((each) => each.id === id);
-    if (!this.#explained || !command) throw new Error(t('ai.intelligence.unavailable'));
+    const source = this.#explained.get(report);
+    if (!source) throw new Error(t('ai.intelligence.unavailable'));
     const answer = await host.devTasksPrepareAssistantCommand({
       root: this.#root(),
       label: command.explanation.slice(0, MAX_LABEL),
       command: command.command,
       cwd: command.cwd,
       shell: command.shell,
-      origin: this.#explained.source.origin,
+      origin: source.origin,
     });
     if (!answer.ok) throw new Error(t('ai.intelligence.commandRefused', { code: answer.failureCode }));
     try {
@@ -99,7 +106,16 @@ export class RunAssistant {
 
   dispose(): void {
     this.#ended.abort();
-    this.#explained = null;
+    this.#prepared = null;
+  }
+
+  async #prepare(root: string, list: readonly RunProposal[]): Promise<void> {
+    this.#prepared = null;
+    const answer = await this.#ports.host.ideRunPrepareProposals(root, this.#digests.get(list) ?? '', list);
+    if (!answer.ok) {
+      throw new Error(t(answer.reason === 'stale' ? 'ai.intelligence.staleProposals' : 'ai.intelligence.badReport'));
+    }
+    this.#prepared = list;
   }
 
   #root(): string {

@@ -41,8 +41,8 @@ export function createIntelligenceRunPresentation(
         source: t('ai.intelligence.source'),
       };
       view = new RunAssistantView(root, texts, {
-        save: (ids) => run.saveSelected(ids),
-        execute: (id) => run.executeSelected(id),
+        save: (ids, list) => run.saveSelected(ids, list),
+        execute: (command, report) => run.executeSelected(command, report),
         review: (report) => run.reviewConfiguration(report),
         openSource,
         failed: (error) => notify(failureText(error), true),

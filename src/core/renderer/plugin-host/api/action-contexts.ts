@@ -220,7 +220,7 @@ export class PluginActionContexts extends PluginAutomationLeases {
     this.#countDialogWaits(invocationId, -1);
   }
 
-  /** For a question of the host's own, such as its file dialog: that time is not the dispatch's either. */
+  /** For a question of the workbench's own, such as its file dialog: that time is not the dispatch's either. */
   async whileHostAsks<Answer>(invocationId: string | undefined, ask: () => Promise<Answer>): Promise<Answer> {
     if (invocationId === undefined) return ask();
     let isWaiting = true;

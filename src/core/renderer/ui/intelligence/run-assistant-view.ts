@@ -18,9 +18,12 @@ export interface RunAssistantTexts {
 /** An explanation as the agent gives it: it may hold a change of a run configuration. */
 export type RunFailureReport = RunFailureExplanation & { readonly configurationFix?: unknown };
 
+export type RunCommand = RunFailureExplanation['commands'][number];
+
 export interface RunAssistantCallbacks {
-  readonly save: (ids: readonly string[]) => Promise<unknown>;
-  readonly execute: (commandId: string) => Promise<unknown>;
+  /** With the list or report that the tab shows: an agent gives the same ids again and again. */
+  readonly save: (ids: readonly string[], list: readonly RunProposal[]) => Promise<unknown>;
+  readonly execute: (command: RunCommand, report: RunFailureReport) => Promise<unknown>;
   readonly review: (report: RunFailureReport) => Promise<unknown>;
   readonly openSource: (source: FactSource) => Promise<unknown>;
   readonly failed: (error: unknown) => void;
@@ -43,7 +46,7 @@ export class RunAssistantView {
   proposals(list: readonly RunProposal[]): void {
     const chosen = new Set<string>();
     const save = this.#button(this.#texts.save, 'primary', async () => {
-      await this.#callbacks.save([...chosen]);
+      await this.#callbacks.save([...chosen], list);
       this.#show(this.#texts.configure, []);
     });
     save.disabled = true;
@@ -82,17 +85,18 @@ export class RunAssistantView {
       element(
         'ul',
         {},
-        ...commands.map(({ id, command, cwd, explanation: reason, changesEnvironment }) =>
-          element(
+        ...commands.map((proposed) => {
+          const { command, cwd, explanation: reason, changesEnvironment } = proposed;
+          return element(
             'li',
             {},
             element('p', {}, reason),
             changesEnvironment && element('p', { class: 'run-assistant-fault' }, this.#texts.environment),
             element('pre', {}, command),
             element('p', { class: 'run-assistant-files' }, cwd),
-            this.#button(this.#texts.execute, 'default', () => execute(id)),
-          ),
-        ),
+            this.#button(this.#texts.execute, 'default', () => execute(proposed, report)),
+          );
+        }),
       ),
       configurationFix != null && this.#button(this.#texts.reviewFix, 'primary', () => review(report)),
     ]);

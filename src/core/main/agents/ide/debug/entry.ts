@@ -42,12 +42,13 @@ export class AgentDebugEntry {
 
   async #end(): Promise<void> {
     if (this.admissionId !== null) this.manager.cancelStart(this.admissionId);
-    this.#ended(this);
     await this.starting;
     const steps = await Promise.allSettled([
       this.sessionId === null ? undefined : this.manager.stop(this.sessionId),
       this.manager.clearTemporaryBreakpoints(this.owner),
     ]);
+    // Until now its session could be taken for one of the person's.
+    this.#ended(this);
     const failures = steps.flatMap((step) => (step.status === 'rejected' ? [step.reason as unknown] : []));
     if (failures.length > 0) throw new AggregateError(failures, 'Agent debug cleanup failed');
   }

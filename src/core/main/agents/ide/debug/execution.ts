@@ -103,7 +103,7 @@ export function createIdePreparedDebugExecution({ debugFor, prepareLaunch }: Ide
     const source = sourceOf(manager, context.rootPath);
     const { stopRevision, configuration, root, snapshot: state } = source;
     const attempt = attemptKey(context);
-    if ([...active].filter((each) => each.attempt === attempt).length >= MAX_SESSIONS_PER_ATTEMPT) {
+    if ([...active].filter((each) => each.attempt === attempt && !each.disposed).length >= MAX_SESSIONS_PER_ATTEMPT) {
       throw new IdeToolError('ide_debug_session_limit', 'The attempt debugs too many programs at once');
     }
     const { revision } = context;

@@ -151,6 +151,22 @@ export class AgentSessionHost {
     attachments: readonly TaskContentRow[],
   ): Promise<void> {
     if (!sessionReady(live)) throw new Error('agent_session_not_awaiting_input');
+    const sending = { interrupted: false };
+    live.sending = sending;
+    try {
+      await this.#send(live, text, selection, attachments, sending);
+    } finally {
+      live.sending = null;
+    }
+  }
+
+  async #send(
+    live: LiveSession,
+    text: string,
+    selection: AgentSessionSelection,
+    attachments: readonly TaskContentRow[],
+    sending: { readonly interrupted: boolean },
+  ): Promise<void> {
     const { binding } = live;
     assertSessionSelection(binding, selection, live.record ?? null);
     await this.checkedAttachments(live, attachments, selection);
@@ -173,6 +189,7 @@ export class AgentSessionHost {
     }
     live.awaitingInput = false;
     try {
+      if (sending.interrupted) throw new Error('agent_session_turn_interrupted');
       await live.transport.input(text, selection, attachments);
     } catch (error) {
       // The end of the session decides what becomes of the turn.
@@ -183,6 +200,10 @@ export class AgentSessionHost {
       throw error;
     }
     this.current(live);
+    // The tool may have been asked to stop before it had the turn.
+    if (sending.interrupted) {
+      await live.transport.interrupt().catch((error) => this.ports.report(agentSessionFailureCode(error), error));
+    }
   }
 
   async input(
@@ -224,6 +245,8 @@ export class AgentSessionHost {
     const live = this.exact(identity);
     const { transport } = live;
     if (!('interrupt' in transport)) throw new Error('agent_session_interrupt_unsupported');
+    const { sending } = live;
+    if (sending) sending.interrupted = true;
     if (live.record?.permissions.some(({ status }) => status === 'pending')) {
       await this.enqueue(live, async () => {
         const { permissions = [] } = live.record ?? {};
@@ -233,7 +256,7 @@ export class AgentSessionHost {
       });
     }
     this.current(live);
-    if (!(await transport.interrupt())) throw new Error('agent_session_not_running');
+    if (!(await transport.interrupt()) && !sending) throw new Error('agent_session_not_running');
     this.current(live);
   }
 
@@ -410,6 +433,7 @@ export class AgentSessionHost {
       permissions: createPermissionRequests(own, requests),
       asks: new Map(),
       awaitingInput: false,
+      sending: null,
       tail: Promise.resolve(),
       unlock: [],
       turn: null,

@@ -138,6 +138,8 @@ export interface LiveSession {
   /** The host's own open questions, by the ids of their requests. */
   readonly asks: Map<string, PromiseWithResolvers<AgentQuestionAnswer>>;
   awaitingInput: boolean;
+  /** The turn that is being sent. The tool may not know of it yet. */
+  sending: { interrupted: boolean } | null;
   /** Why it ends, from the first moment of its end. */
   stopping?: string;
   stop?: Promise<void>;

@@ -174,6 +174,56 @@ test('an interrupt declines what is open, and never waits for a stream', async (
   expect(stored()).toMatchObject({ permissions: [{ status: 'denied' }] });
 });
 
+test('an interrupt reaches a turn that is still on its way to the tool', async () => {
+  const [asked, prepared, taken] = [0, 1, 2].map(() => Promise.withResolvers<void>());
+  const { onTurn } = turns();
+  const prepare = async (): Promise<void> => {
+    asked!.resolve();
+    await prepared!.promise;
+  };
+  const { host, tool, identity, send, stored } = await started({ onTurn: { ...onTurn, prepare } });
+  const refused = expect(send('Go')).rejects.toThrow('agent_session_turn_interrupted');
+  await asked!.promise;
+  await host.interrupt(identity);
+  prepared!.resolve();
+  await refused;
+  expect(tool.heard).toEqual(['start', 'interrupt']);
+  expect(stored()).toMatchObject({ state: 'awaiting-input' });
+
+  const { input } = tool;
+  const reached = Promise.withResolvers<void>();
+  tool.input = async (text) => {
+    reached.resolve();
+    await taken!.promise;
+    await input.call(tool, text);
+  };
+  const sent = send('Next');
+  await reached.promise;
+  await host.interrupt(identity);
+  taken!.resolve();
+  await sent;
+  expect(tool.heard.slice(2)).toEqual(['interrupt', 'input Next', 'interrupt']);
+});
+
+test('what the tool no longer waits for is closed without the person', async () => {
+  const { tool, send, stored, quiet } = await started();
+  await send('Go');
+  const options = ['a', 'b'].map((id) => ({ id, label: id }));
+  const question = { id: 'q', prompt: 'Which?', mode: 'single', options, allowOther: false } as const;
+  tool.say('permission-request', permission);
+  tool.say('question-request', { requestId: 'own', questions: [question] });
+  tool.events.withdrawn('r1');
+  await quiet();
+  expect(stored()).toMatchObject({
+    state: 'awaiting-input',
+    permissions: [{ status: 'cancelled' }],
+    questions: [{ status: 'pending' }],
+  });
+  tool.events.withdrawn('own');
+  await quiet();
+  expect(stored()).toMatchObject({ state: 'running', questions: [{ status: 'cancelled' }] });
+});
+
 test('the host’s own question waits for the person; giving it up ends the session', async () => {
   const { host, tool, identity, stored, quiet } = await started();
   const secret = `ghp_${'a'.repeat(36)}`;

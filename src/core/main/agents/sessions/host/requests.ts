@@ -20,6 +20,21 @@ function stateAfter(record: AgentSessionRecord, rows: SessionPatch): SessionPatc
   return { ...rows, ...(wasBlocked && { state: state ?? 'running' }) };
 }
 
+/** Null when the request is settled by now. */
+export function requestWithdrawn(record: AgentSessionRecord, requestId: string): SessionPatch | null {
+  const permission = record.permissions.find((row) => row.requestId === requestId && row.status === 'pending');
+  const question = record.questions.find(
+    ({ request, status }) => request.requestId === requestId && status === 'pending',
+  );
+  if (!permission && !question) return null;
+  const cancelled = <Row extends { readonly status: string }>(rows: readonly Row[], open: Row | undefined): Row[] =>
+    rows.map((row) => (row === open ? { ...row, status: 'cancelled' } : row));
+  return stateAfter(record, {
+    ...(permission && { permissions: cancelled(record.permissions, permission) }),
+    ...(question && { questions: cancelled(record.questions, question) }),
+  });
+}
+
 /** Every call belongs into the session's queue. */
 export function createPermissionRequests(
   live: () => LiveSession,

@@ -6,6 +6,7 @@ import type { SessionTransportEvents } from '../transport/contract.ts';
 import type { LiveSession, SessionHostPorts, SessionPatch } from './contract.ts';
 import { agentSessionFailureCode } from './failure-code.ts';
 import { MAX_EVENT_BACKLOG } from './limits.ts';
+import { requestWithdrawn } from './requests.ts';
 
 export interface TransportEventsHost {
   readonly ports: SessionHostPorts;
@@ -35,11 +36,12 @@ export function sessionTransportEvents(live: () => LiveSession, host: TransportE
   let waiting: { event: AgentSessionEvent } | undefined;
 
   /** What it knows of its models may change; a wrong report leaves what was known. */
-  function patched(patch: () => SessionPatch): void {
+  function patched(patch: () => SessionPatch | null): void {
     const session = live();
     host
       .enqueue(session, async () => {
-        if (session.record && session.stopping === undefined) await host.publish(session, patch());
+        const change = session.record && session.stopping === undefined ? patch() : null;
+        if (change) await host.publish(session, change);
       })
       .catch((error: unknown) => {
         if (session.stopping === undefined) report(agentSessionFailureCode(error), error);
@@ -82,6 +84,7 @@ export function sessionTransportEvents(live: () => LiveSession, host: TransportE
     permissionCatalogue: (catalogue) =>
       patched(() => ({ permissionCatalogue: catalogue ?? undefined }) as SessionPatch),
     imageCapabilities: (models) => patched(() => sessionImageCapabilitiesPatch(live().record!, models)),
+    withdrawn: (requestId) => patched(() => requestWithdrawn(live().record!, requestId)),
     failed: (code) => void host.fail(live(), code).catch(ignored),
     exited() {
       const session = live();

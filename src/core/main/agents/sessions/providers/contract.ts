@@ -36,6 +36,8 @@ export interface SessionProtocolEvents {
   permissionCatalogue(catalogue: AgentPermissionCatalogue | null): void;
   /** By model id. */
   imageCapabilities(models: Readonly<Record<string, AgentImageCapabilities>>): void;
+  /** The tool no longer waits for the answer to this permission request or question. */
+  withdrawn(requestId: string): void;
   /** The tool reported that it can't go on, or spoke what can't be understood. */
   failed(code: string): void;
 }

@@ -41,6 +41,7 @@ function optionsOf(change: Partial<SessionProtocolOptions> = {}) {
     modelCatalogue() {},
     permissionCatalogue() {},
     imageCapabilities() {},
+    withdrawn() {},
     ...change,
   };
   const payloads = (type: string) => events.flatMap((event) => (event.type === type ? [event.payload] : []));
@@ -168,6 +169,15 @@ describe('Claude', () => {
     expect(claude.permissionAnswer('2', 'session')).toMatchObject({ received: 'session' });
   });
 
+  it('tells of a request that the tool withdraws, and of none that was answered', () => {
+    const withdrawn = vi.fn();
+    const claude = createClaudeSessionTransport(optionsOf({ withdrawn }).options);
+    for (const id of ['1', '2']) claude.accept(request(id, {}));
+    claude.permissionAnswer('1', 'once');
+    for (const id of ['1', '2']) claude.accept({ type: 'control_cancel_request', request_id: id });
+    expect(withdrawn.mock.calls).toEqual([['2']]);
+  });
+
   it('interrupts a turn once, and one that waits for a change of model before it was sent', () => {
     const { options, payloads } = optionsOf({ models: ['default', 'big'] });
     const claude = createClaudeSessionTransport(options);
@@ -249,7 +259,8 @@ describe('Codex', () => {
   });
 
   it('grants no more than the server offers, and insists on the thread that it resumes', () => {
-    const { options, failures, payloads } = optionsOf({ providerId: 'codex', resumeSessionId: 'thread' });
+    const withdrawn = vi.fn();
+    const { options, failures, payloads } = optionsOf({ providerId: 'codex', resumeSessionId: 'thread', withdrawn });
     const codex = createCodexSessionTransport(options);
     const ask = (id: number, availableDecisions?: unknown[]) =>
       codex.accept({
@@ -268,6 +279,9 @@ describe('Codex', () => {
     expect(codex.permissionAnswer(ids[1]!, 'session')).toMatchObject({ received: 'session' });
     expect(() => codex.permissionAnswer(ids[2]!, 'once')).toThrow('codex_unoffered_permission');
     expect(codex.permissionAnswer(ids[2]!, 'deny')).toMatchObject({ response: { result: { decision: 'decline' } } });
+    ask(3);
+    for (const requestId of [2, 3]) codex.accept({ method: 'serverRequest/resolved', params: { requestId } });
+    expect(withdrawn.mock.calls).toEqual([['codex-request:3:3']]);
     codex.listModels();
     expect(() => codex.listModels()).toThrow('codex_model_list_invalid');
     expect(codex.captureThread({ id: 'other' })).toBe(false);

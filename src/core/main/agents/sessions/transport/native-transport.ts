@@ -137,6 +137,7 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
     modelCatalogue: (catalogue) => events.modelCatalogue(catalogue),
     permissionCatalogue: (catalogue) => events.permissionCatalogue(catalogue),
     imageCapabilities: (models) => events.imageCapabilities(models),
+    withdrawn: (requestId) => events.withdrawn(requestId),
     failed,
   });
   const { protocol } = provider;

@@ -180,6 +180,7 @@ export async function trySession(input: TrySession): Promise<TriedSession> {
       modelCatalogue: (catalogue) => void (state.models = catalogue),
       permissionCatalogue: (catalogue) => void (state.permissions = catalogue),
       imageCapabilities() {},
+      withdrawn() {},
       failed: (code) => void failures.push(code),
       exited: () => void (state.exited = true),
     },

@@ -35,6 +35,8 @@ export interface LeaseCommitInput {
   readonly message: string;
   readonly ref: string;
   readonly beforeMutation: () => unknown;
+  /** Hears of the commit while no ref leads to it. */
+  readonly beforeRef: (commit: string) => Promise<void>;
 }
 
 export async function personIdentity(
@@ -116,6 +118,7 @@ export async function commitLeaseChangeSet(input: LeaseCommitInput): Promise<str
     const text = message.endsWith('\n') ? message : `${message}\n`;
     const commit = await run(['commit-tree', tree, '-p', baseCommit, '-F', '-'], text);
     if (!isFullObjectName(commit)) refuseDelivery('git_commit_failed', 'git named no commit');
+    await input.beforeRef(commit);
     // With an empty old value the ref must not exist: a branch of the person's never moves.
     await run(['update-ref', ref, commit, ...(refMode === 'create-branch' ? [''] : [])]);
     return commit;

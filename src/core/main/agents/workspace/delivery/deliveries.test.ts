@@ -9,8 +9,12 @@ import { program } from '#test/program.ts';
 
 const indexOf = (root: string): Buffer => readFileSync(path.join(root, '.git/index'));
 
-async function reviewed(files: Readonly<Record<string, string>>, work: (copy: string) => void) {
-  const leases = new TestLeases(files);
+async function reviewed(
+  files: Readonly<Record<string, string>>,
+  work: (copy: string) => void,
+  ports: ConstructorParameters<typeof TestLeases>[1] = {},
+) {
+  const leases = new TestLeases(files, ports);
   const { leaseId } = await leases.open();
   work(await leases.workspaceOf(leaseId));
   const { review } = valueOf(await leases.host.scan(OWNER, leaseId));
@@ -79,6 +83,27 @@ test('a reviewed change becomes a commit on a new branch, and then on the remote
   runGit(root, 'fsck', '--strict');
   runGit(remote, 'fsck', '--strict');
   expect([runGit(root, 'symbolic-ref', 'HEAD'), runGit(root, 'status', '--porcelain'), indexOf(root)]).toEqual(before);
+});
+
+test('a commit that could not be noted is found again, and one without its branch is made anew', async () => {
+  let isFull = (): boolean => false;
+  const observe = (_step: string, side: string): void => {
+    if (side === 'before' && isFull()) throw new Error('disk full');
+  };
+  const work = (copy: string): void => writeFileSync(path.join(copy, 'a.txt'), 'two\n');
+  const { leases, root, commit } = await reviewed({ 'a.txt': 'one\n' }, work, { observe });
+  const branch = (): string => runGit(root, 'for-each-ref', '--format=%(objectname)', 'refs/heads/work');
+  isFull = () => true;
+  expect(await commit('work')).toMatchObject({ code: 'git_commit_failed' });
+  expect(branch()).toBe('');
+  isFull = () => branch() !== '';
+  const made = valueOf(await commit('work'));
+  expect(made.commit).toBe(branch());
+  isFull = () => false;
+  leases.restart();
+  expect(valueOf(await commit('work'))).toEqual(made);
+  runGit(root, 'branch', '-D', 'work');
+  expect(valueOf(await commit('work'))).toEqual(made);
 });
 
 test('a remote branch moves only from where it was at the review', async () => {

@@ -9,11 +9,13 @@ import { GENERATION_GONE, leaseFailure, leaseSuccess, NO_SUCH_LEASE, wrongState 
 import type { LeaseOutcome, LeaseOwner, LeaseRecord } from '../contract.ts';
 import type { LeaseCore } from '../core.ts';
 import { commitLeaseChangeSet, leaseDeliveryRef } from './commit.ts';
-import { LeaseDeliveryError } from './git-answers.ts';
+import { LeaseDeliveryError, resolveRef } from './git-answers.ts';
 import type { PersonGit } from './person-git.ts';
 import { pushLeaseCommit, remoteRefCommit } from './push.ts';
 
-const NO_MEMORY = { commits: {}, pushes: {} };
+type Memory = keyof NonNullable<LeaseRecord['delivery']>;
+
+const NO_MEMORY: NonNullable<LeaseRecord['delivery']> = { commits: {}, pushes: {} };
 
 export interface LeaseDeliveryPorts {
   /** Null on a machine without Git. */
@@ -47,9 +49,17 @@ export class LeaseDeliveries {
       if (!snapshot) return GENERATION_GONE;
       const { branch, refMode, message } = proposal;
       const { originRoot, baseCommit, changeSet, taskId } = record;
+      const git = this.#core.git()!;
+      const ref = leaseDeliveryRef(refMode, branch, taskId);
       return await delivering('git_commit_failed', async () => {
+        const prepared = rememberedOf(record, 'prepared', proposal.proposalDigest);
+        if (prepared !== undefined && (await resolveRef(git, originRoot, ref)) === prepared) {
+          await this.#remember(record, 'commits', proposal.proposalDigest, prepared);
+          return { commit: prepared };
+        }
+        let latest = record;
         const commit = await commitLeaseChangeSet({
-          git: this.#core.git()!,
+          git,
           person: this.#ports.person!,
           originRoot,
           baseCommit,
@@ -59,10 +69,14 @@ export class LeaseDeliveries {
           branch,
           refMode,
           message,
-          ref: leaseDeliveryRef(refMode, branch, taskId),
+          ref,
           beforeMutation: () => this.#ports.onDispatchedEffect(owner.pluginId),
+          beforeRef: async (made) => {
+            latest = await this.#remember(record, 'prepared', proposal.proposalDigest, made);
+          },
         });
-        await this.#remember(record, 'commits', proposal.proposalDigest, commit);
+        // The commit is made, whatever becomes of this: a replay finds it by its ref.
+        await this.#remember(latest, 'commits', proposal.proposalDigest, commit).catch(() => undefined);
         return { commit };
       });
     });
@@ -134,13 +148,15 @@ export class LeaseDeliveries {
     return hasGit ? null : { code: unavailable, detail: 'no Git to deliver with on this machine' };
   }
 
-  async #remember(record: LeaseRecord, kind: 'commits' | 'pushes', digest: string, commit: string): Promise<void> {
+  async #remember(record: LeaseRecord, kind: Memory, digest: string, commit: string): Promise<LeaseRecord> {
     const delivery = record.delivery ?? NO_MEMORY;
-    await this.#core.write(record, { delivery: { ...delivery, [kind]: { ...delivery[kind], [digest]: commit } } });
+    return await this.#core.write(record, {
+      delivery: { ...delivery, [kind]: { ...delivery[kind], [digest]: commit } },
+    });
   }
 }
 
-function rememberedOf({ delivery }: LeaseRecord, kind: 'commits' | 'pushes', digest: string): string | undefined {
+function rememberedOf({ delivery }: LeaseRecord, kind: Memory, digest: string): string | undefined {
   const memory = delivery?.[kind] ?? {};
   return Object.hasOwn(memory, digest) ? memory[digest] : undefined;
 }

@@ -87,6 +87,25 @@ test('a handle serves its consumer alone, and ends with its provider', async () 
   expect(await consumer.use('notes', 'read', 'a')).toBe('read a');
 });
 
+test('a handle outlives the loss of its provider by another requirement of its consumer', async () => {
+  const { run, refs } = world();
+  const provider: TestPlugin = await run({
+    id: 'provider',
+    provides: [notesProvider(refs, () => provider.principal)],
+  });
+  const [any] = REQUIRES_NOTES;
+  const requires = [any!, { ...any!, id: 'own', providerId: 'provider' }];
+  const consumer = await run({ id: 'consumer', requires });
+  await settle();
+  const { page } = await consumer.use('own', 'open', refs.give(consumer.principal));
+
+  // With two to choose from, the requirement that names none has neither.
+  await run({ id: 'other', provides: [notesProvider(refs, () => '')] });
+  await settle();
+  expect(await outcomeOf(consumer.use('notes', 'read', 'a'))).toBe('service_provider_ambiguous');
+  expect(await outcomeOf(consumer.use('own', 'turn', page))).toMatch(/^answered "turned/);
+});
+
 test('a call ends with its caller, its time, its provider or the call around it', async () => {
   const made = await pair();
   const { consumer, clock, provider, run } = made;

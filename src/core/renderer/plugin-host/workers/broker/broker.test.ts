@@ -4,11 +4,15 @@ import { PLUGIN_WORKER_METHOD_POLICY, type PluginBrokerMethod } from '#contracts
 import { SAMPLE_CALLS } from '#contracts/plugin-api/workers/testing/sample-calls.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
 import { PluginCallTokenLedger } from '#core/shared/plugin-api/failures/token-ledger.ts';
+import { PluginActionContexts } from '../../api/action-contexts.ts';
 import { PluginInvocationScopes } from '../../api/invocation-scopes.ts';
+import { createPluginRefApplicationBudget } from '../../api/ref-budget.ts';
+import { PluginRefRegistry } from '../../api/ref-registry.ts';
 import { testManifest } from '../../testing.ts';
 import { PluginWorkerBrokerCalls } from './broker-calls.ts';
 import { bindBrokerEffect, createBrokerEffectPorts } from './broker-effect.ts';
 import type { PluginBrokerHost } from './broker-host.ts';
+import type { BrokerCall } from './contract.ts';
 import { createPluginWorkerBroker, HANDWRITTEN_DISPATCH } from './broker.ts';
 
 test.each(Object.keys(HANDWRITTEN_DISPATCH) as PluginBrokerMethod[])('a refused %s touches nothing', async (method) => {
@@ -55,6 +59,36 @@ test.each(Object.keys(HANDWRITTEN_DISPATCH) as PluginBrokerMethod[])('a refused 
   }
   await Promise.all(refusals.map(([call, refusal]) => expect(call).rejects.toThrow(refusal)));
   expect(touched).toEqual([]);
+});
+
+test.each([
+  'ui.pickFile',
+  'ui.pickSaveTarget',
+  'http.grantOrigin',
+  'secrets.importDraft',
+  'tools.relink',
+  'configTargets.open',
+  'configTargets.applyMany',
+] as const)('while the person answers %s, the time of its dispatch stands still', async (method) => {
+  const refs = new PluginRefRegistry('notes', createPluginRefApplicationBudget(), () => undefined);
+  const actions = new PluginActionContexts(refs, createTestClock());
+  const scopes = new PluginInvocationScopes({ generation: 1, refs, onLeak() {} });
+  scopes.open('h:1');
+  actions.beginGesture(['dialog', 'picker']);
+  actions.bind('h:1');
+  const heard: unknown[] = [];
+  actions.observeDialogWaits((...wait) => heard.push(wait));
+  const answer = Promise.withResolvers<null>();
+  const api = new Proxy({}, { get: () => () => answer.promise });
+  const call = { method, api, host: { refs, actions, scopes }, invocation: 'h:1' } as unknown as BrokerCall;
+  const answered = Promise.resolve(HANDWRITTEN_DISPATCH[method]?.(call, SAMPLE_CALLS[method] ?? []));
+  expect(heard).toEqual([['h:1', true]]);
+  answer.resolve(null);
+  await answered.catch(() => undefined);
+  expect(heard).toEqual([
+    ['h:1', true],
+    ['h:1', false],
+  ]);
 });
 
 test.each([

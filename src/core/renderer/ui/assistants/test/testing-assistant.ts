@@ -11,7 +11,7 @@ export interface TestingAssistantPorts {
   readonly foundation: TestingFoundation;
   /** Project-relative paths of what was changed since the tests last ran. */
   changedFiles(): readonly string[];
-  /** The newest first. */
+  /** The oldest first. */
   history(): readonly TestRunResult[];
   testFiles(): readonly { readonly path: string }[];
 }
@@ -37,7 +37,7 @@ export class IdeTestingAssistant implements TestingAssistant {
 
   async explain(node: TestResultNode): Promise<IdeTestFailureReport> {
     const { foundation, history } = this.#ports;
-    const run = history().find(({ roots }) => roots.some((root) => holds(root, node.id)));
+    const run = history().findLast(({ roots }) => roots.some((root) => holds(root, node.id)));
     if (!run) throw new Error('ide_testing_source_unavailable');
     const { runId } = run.ref;
     const { children: _, ...test } = node;
@@ -92,7 +92,7 @@ export class IdeTestingAssistant implements TestingAssistant {
     if (changed.size === 0) return [];
     return testFiles().flatMap(({ path }) => {
       if (changed.has(path)) return [{ scope: { path }, reason: t('tests.affectedChanged') }];
-      const run = history().find(({ scope, coverage }) => scope.path === path && coverage);
+      const run = history().findLast(({ scope, coverage }) => scope.path === path && coverage);
       const touched = run?.coverage?.report.files.find(
         (file) => changed.has(file.path) && file.lines.some(({ hits }) => hits > 0),
       );

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
+import { ideAssistantRevision } from '#contracts/plugin-api/agents/ide-assistants.ts';
 import type { TestResultNode } from '#contracts/shared/developer/test/results.ts';
 import { buildIdeTestingAssistant, type TestingAssistantPorts } from './testing-assistant.ts';
 import { isIdeTestFailureReport } from './test-failure-report.ts';
@@ -132,16 +133,33 @@ test('an aborted call cancels its task', async () => {
   expect(cancel).toHaveBeenCalledOnce();
 });
 
+test('a failure is explained by the newest run that has the test', async () => {
+  const runs = ['old', 'new'].map((runId) => ({ ref: { runId }, scope: {}, roots: [node('t', 'failed')] }));
+  const assistantPorts: TestingAssistantPorts = {
+    foundation: new TestingFoundation(ports),
+    changedFiles: () => [],
+    history: () => runs as never,
+    testFiles: () => [],
+  };
+  const surface = { attachAi: vi.fn() };
+  const { assistant } = buildIdeTestingAssistant(assistantPorts, { testing: surface, peek: surface }, signal);
+  const answer = { ...report, runId: 'new', revision: ideAssistantRevision(ORIGIN) };
+  ports.tasks.launch = vi.fn(async () => ({ taskId: 't', result: Promise.resolve(answer), cancel }));
+  expect(await assistant.explain(runs[1]!.roots[0]!)).toEqual(answer);
+});
+
 test('the tests of a change are the changed ones and those that cover it', async () => {
   const covering = {
     scope: { path: 'b.test.ts' },
     coverage: { report: { files: [{ path: 'a.ts', lines: [{ line: 1, hits: 2 }] }] } },
     roots: [],
   };
+  const elsewhere = { scope: { path: 'a.test.ts' }, coverage: { report: { files: [] } } };
   const assistantPorts: TestingAssistantPorts = {
     foundation: new TestingFoundation(ports),
     changedFiles: () => ['a.ts'],
-    history: () => [covering as never],
+    // It has covered the change before, and the other file no longer does.
+    history: () => [{ ...covering, scope: { path: 'a.test.ts' } }, covering, { ...covering, ...elsewhere }] as never,
     testFiles: () => ports.workflow.model.paths(),
   };
   const surface = { attachAi: vi.fn() };

@@ -324,8 +324,7 @@ export function createClaudeSessionTransport(options: SessionProtocolOptions): C
           return controlReply(frame);
         case 'control_cancel_request': {
           const requestId = identifierIn(frame, 'request_id') ?? '';
-          permissions.take(requestId);
-          questions.take(requestId);
+          if (permissions.take(requestId) ?? questions.take(requestId)) options.withdrawn(requestId);
           return true;
         }
         case 'system':

@@ -243,10 +243,12 @@ export function createCodexSessionTransport(options: SessionProtocolOptions): Co
       case 'thread/settings/updated':
         profiles.resolved(params['threadSettings']);
         return true;
-      case 'serverRequest/resolved':
-        approvals.take(requestIdOf(params['requestId']));
-        questions.take(requestIdOf(params['requestId']));
+      case 'serverRequest/resolved': {
+        const requestId = requestIdOf(params['requestId']);
+        // After an answer of the person's it is no longer here.
+        if (approvals.take(requestId) ?? questions.take(requestId)) options.withdrawn(requestId);
         return true;
+      }
       default:
         return turnId === null || !TOLD_NOTICES.has(method) || opaque(method, JSON.stringify(params));
     }

@@ -256,12 +256,16 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
       const { selectionRevision, availabilityRevision } = snapshot.selection;
       return { snapshot, cursor: cursors.mint(lookup.id, selectionRevision, availabilityRevision) };
     };
-    let selected = new Map<string, readonly string[]>();
-    /** What a provider opened for a consumer ends when the consumer has another. */
+    const selected = new Map<string, readonly string[]>();
+    /** What a provider opened for a consumer ends when none of the consumer's requirements has it any more. */
     const followSelection = (lookup: ServiceLookup, { bindings }: ServiceSnapshot): void => {
-      const ids = bindings.map(({ id }) => id);
-      for (const id of selected.get(lookup.id) ?? []) if (!ids.includes(id)) ownHandles.revokeBinding(id);
-      selected = new Map(selected).set(lookup.id, ids);
+      const before = selected.get(lookup.id) ?? [];
+      selected.set(
+        lookup.id,
+        bindings.map(({ id }) => id),
+      );
+      const used = new Set([...selected.values()].flat());
+      for (const id of before) if (!used.has(id)) ownHandles.revokeBinding(id);
       entry.events.reconcile();
     };
     const broker = createPluginMainServiceBrokerSession({

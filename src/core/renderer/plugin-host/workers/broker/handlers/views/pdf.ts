@@ -14,6 +14,7 @@ export const pdf: BrokerHandlers = {
   'documents.pdf.outline': (call, args) => portOf(call, 'pdf').outline(...args),
   'documents.pdf.meta': (call, args) => portOf(call, 'pdf').meta(...args),
   'documents.pdf.render': (call, args) => portOf(call, 'pdf').render(...args),
-  'documents.pdf.print': (call, args) => portOf(call, 'pdf').print(...args),
+  'documents.pdf.print': (call, args) =>
+    call.host.actions.whileHostAsks(call.invocation, () => portOf(call, 'pdf').print(...args)),
   'documents.pdf.close': (call, args) => portOf(call, 'pdf').close(...args),
 };

@@ -10,8 +10,11 @@ export const tabs: BrokerHandlers = {
     const { record, open } = resolveOwnView(call.host.refs, ref, port.facts());
     return open && port.activateWorkbenchTab(record.payload.tabId);
   },
-  'tabs.close': (call, [ref]) => closeTabRef(call.host.refs, portOf(call, 'tabs'), ref),
+  'tabs.close': (call, [ref]) =>
+    call.host.actions.whileHostAsks(call.invocation, () => closeTabRef(call.host.refs, portOf(call, 'tabs'), ref)),
   'tabs.listDocuments': (call, [root, cursor]) => listTabDocuments(call.host.refs, portOf(call, 'tabs'), root, cursor),
   'tabs.reconcileDocuments': (call, [root, revision, spec]) =>
-    reconcileTabDocuments(portOf(call, 'tabs'), portOf(call, 'tabs'), root, revision, spec),
+    call.host.actions.whileHostAsks(call.invocation, () =>
+      reconcileTabDocuments(portOf(call, 'tabs'), portOf(call, 'tabs'), root, revision, spec),
+    ),
 };

@@ -11,7 +11,8 @@ function facetOf<Name extends keyof ViewHostFacets>(call: BrokerCall, name: Name
 export const viewTabs: BrokerHandlers = {
   'view.updateTab': (call, values) => facetOf(call, 'tabs').updateViewInstance(...values),
   'view.commitRestore': (call, values) => facetOf(call, 'tabs').commitRestore(...values),
-  'view.closeTab': (call, [viewId]) => facetOf(call, 'tabs').closeViewInstance(viewId),
+  'view.closeTab': (call, [viewId]) =>
+    call.host.actions.whileHostAsks(call.invocation, async () => facetOf(call, 'tabs').closeViewInstance(viewId)),
   'view.fileEditor': (call, values) => facetOf(call, 'files').fileEditorOperation(...values),
 
   'editor.initializeOwnBuffer': (call, [ref, , input]) => facetOf(call, 'documents').initialize(ref, input),
