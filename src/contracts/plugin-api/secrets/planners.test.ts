@@ -93,6 +93,7 @@ describe('writing a secret', () => {
     [{ draft: { ...draft, bytes: 9 } }, 'secret_slot_capacity', empty],
     [{ draft: { ...draft, kind: 'opaque-bytes' } }, 'secret_kind_mismatch', empty],
     [{ selector: { recordId: 'a:b' } }, 'secret_selector_invalid', empty],
+    [{ selector: { recordId: '-Xk_9' } }, 'set', empty],
   ]);
 });
 

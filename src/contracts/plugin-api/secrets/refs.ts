@@ -134,8 +134,8 @@ export function isHttpTransferRef(value: unknown): value is HttpTransferRef {
   return pluginHttpTransferRefIssue(value) === null;
 }
 
-/** No ":", which parts a slot's id from its record's in a secret key. */
-const RECORD_ID = /^[A-Za-z0-9_][A-Za-z0-9._@-]*$/;
+/** No ":", which parts a slot's id from its record's in a secret key. Random base64url may begin with "-". */
+const RECORD_ID = /^[A-Za-z0-9_-][A-Za-z0-9._@-]*$/;
 
 /** Whether the selector fits the slot's cardinality. Its `root` is judged where the window's folders are known. */
 export function pluginSecretSelectorIssue(slot: unknown, selector: unknown): string | null {
