@@ -44,6 +44,16 @@ export function spendActionSlot(
   host.actions.consume(slot, { invocation });
 }
 
+/** The host asks the person, who must have done something in the plugin for it. */
+export function askThroughHost<Answer>(
+  { host, invocation }: Pick<BrokerCall, 'host' | 'invocation'>,
+  slot: ActionSlotClass,
+  ask: () => Promise<Answer>,
+): Promise<Answer> {
+  spendActionSlot(host, slot, invocation);
+  return host.actions.whileHostAsks(invocation, ask);
+}
+
 /** A bridge of the calling plugin. Refuses the call in a window that lacks its feature. */
 export function portOf<Name extends keyof PluginBrokerHost>(
   { host, method }: BrokerCall,

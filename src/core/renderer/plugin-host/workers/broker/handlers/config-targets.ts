@@ -3,13 +3,7 @@ import {
   isPluginConfigAutomationInspection,
 } from '#contracts/plugin-api/configuration/automation.ts';
 import { isPluginConfigTargetMutationResult } from '#contracts/plugin-api/configuration/mutation-result.ts';
-import { type BrokerCall, type BrokerHandlers, spendActionSlot } from '../contract.ts';
-
-/** The host asks the person, who must have done something in the plugin for it. */
-function whileAsking<Answer>({ host, invocation }: BrokerCall, ask: () => Promise<Answer>): Promise<Answer> {
-  spendActionSlot(host, 'dialog', invocation);
-  return host.actions.whileHostAsks(invocation, ask);
-}
+import { askThroughHost, type BrokerHandlers } from '../contract.ts';
 
 /** A plugin learns nothing from an answer of another form. */
 function checked<Answer>(answer: Answer, isSound: boolean): Answer {
@@ -21,7 +15,7 @@ export const configTargets: BrokerHandlers = {
   'configTargets.inspect': ({ api, principal }, [localIds]) => api.pluginConfigTargetInspect(principal, localIds),
   'configTargets.getMutation': ({ api, principal }, [key]) => api.pluginConfigTargetGetMutation(principal, key),
   async 'configTargets.applyMany'(call, [requests, options]) {
-    const result = await whileAsking(call, () =>
+    const result = await askThroughHost(call, 'dialog', () =>
       call.api.pluginConfigTargetApplyMany(call.principal, requests, options),
     );
     const localIds = requests.map(({ localId }) => localId);
@@ -32,13 +26,13 @@ export const configTargets: BrokerHandlers = {
     return checked(inspection, isPluginConfigAutomationInspection(inspection, localIds));
   },
   async 'configTargets.configureAutomation'(call, [localId]) {
-    const result = await whileAsking(call, () =>
+    const result = await askThroughHost(call, 'dialog', () =>
       call.api.pluginConfigTargetConfigureAutomation(call.principal, localId),
     );
     return checked(result, isPluginConfigAutomationConfigureResult(result, localId));
   },
   'configTargets.openRecovery': (call) =>
-    whileAsking(call, () => call.api.pluginConfigTargetOpenRecovery(call.principal)),
+    askThroughHost(call, 'dialog', () => call.api.pluginConfigTargetOpenRecovery(call.principal)),
   'configTargets.open': (call, [localId]) =>
-    whileAsking(call, () => call.api.pluginConfigTargetOpen(call.principal, localId)),
+    askThroughHost(call, 'dialog', () => call.api.pluginConfigTargetOpen(call.principal, localId)),
 };

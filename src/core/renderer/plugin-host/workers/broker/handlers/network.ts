@@ -1,6 +1,6 @@
 import type { WorkerHttpStreamBridge } from '../../bridges/http-stream-bridge.ts';
 import { startWorkerTunnel, workerTunnelOperation, type TunnelCall } from '../../bridges/tunnels.ts';
-import { portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
+import { askThroughHost, portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
 
 function streamsOf({ host }: BrokerCall): WorkerHttpStreamBridge {
   if (!host.httpStreams) throw new Error('This plugin owns no HTTP streams');
@@ -29,10 +29,10 @@ export const network: BrokerHandlers = {
   },
   'http.streamStart': (call, args) => streamsOf(call).start(...args),
   'http.streamCancel': (call, args) => streamsOf(call).cancel(...args),
-  async 'http.grantOrigin'({ host, api, principal, invocation, effect }, place) {
+  async 'http.grantOrigin'(call, place) {
+    const { host, api, principal, invocation, effect } = call;
     host.scopes.assertInteractionWait(invocation);
-    spendActionSlot(host, 'dialog', invocation);
-    const answer = await host.actions.whileHostAsks(invocation, () => api.pluginHttpGrantOrigin(principal, ...place));
+    const answer = await askThroughHost(call, 'dialog', () => api.pluginHttpGrantOrigin(principal, ...place));
     effect?.signal.throwIfAborted();
     return answer;
   },

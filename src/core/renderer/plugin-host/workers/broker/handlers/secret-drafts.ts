@@ -1,7 +1,7 @@
 import { captureSecretDraftResponse, fillSecretDraft } from '#contracts/plugin-api/secrets/draft-test.ts';
 import { draftText } from '../../bridges/draft-bindings.ts';
 import { holdDraft, secretCallPorts } from '../../bridges/secret-call-ports.ts';
-import { spendActionSlot, type BrokerHandlers } from '../contract.ts';
+import { askThroughHost, type BrokerHandlers } from '../contract.ts';
 import { frameOf, runWorkerHostDialog, TEXT_ANSWER } from './views/dialogs.ts';
 
 /** One count for all plugins of the window. */
@@ -29,12 +29,10 @@ export const secretDrafts: BrokerHandlers = {
         return name;
       },
     }),
-  async 'secrets.importDraft'({ host, api, principal, invocation }, request) {
+  async 'secrets.importDraft'(call, request) {
+    const { host, api, principal, invocation } = call;
     host.scopes.assertInteractionWait(invocation);
-    spendActionSlot(host, 'dialog', invocation);
-    const imported = await host.actions.whileHostAsks(invocation, () =>
-      api.pluginSecretImportDraft(principal, ...request),
-    );
+    const imported = await askThroughHost(call, 'dialog', () => api.pluginSecretImportDraft(principal, ...request));
     try {
       return await secretCallPorts(host, principal, invocation).adoptImported(imported);
     } catch (error) {

@@ -8,7 +8,7 @@ import {
   type TransferOwner,
 } from '../../bridges/transfer-jobs.ts';
 import { assertDeclaredTransferSourceSlot, declaredTransferSourceBytes } from '../../bridges/transfer-slots.ts';
-import { portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
+import { askThroughHost, portOf, type BrokerCall, type BrokerHandlers } from '../contract.ts';
 
 const ownerOf = ({ api, principal, host }: BrokerCall): TransferOwner => ({ api, principal, registry: host.refs });
 const handleOf = ({ host }: BrokerCall, ref: unknown): string => host.refs.resolve('ProcessRef', ref).handle;
@@ -33,13 +33,13 @@ export const sidecars: BrokerHandlers = {
     });
   },
 
-  async 'sidecar.transfer.pickSource'({ manifest, host, api, principal, invocation }, [bound]) {
+  async 'sidecar.transfer.pickSource'(call, [bound]) {
+    const { manifest, host, api, principal, invocation } = call;
     assertDeclaredTransferSourceSlot(manifest, bound);
     // The source ends with the call that it was picked in.
     if (invocation === undefined) throw new Error(CONSENT_REQUIRED_REFUSAL);
     host.scopes.assertInteractionWait(invocation);
-    spendActionSlot(host, 'picker', invocation);
-    const source = await host.actions.whileHostAsks(invocation, () =>
+    const source = await askThroughHost(call, 'picker', () =>
       pickBoundTransferSource(api, host.refs, bound, invocation, principal),
     );
     try {

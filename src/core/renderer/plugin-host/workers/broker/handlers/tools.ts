@@ -9,7 +9,7 @@ import {
 } from '../../../api/facades/installs.ts';
 import { adoptHostRef } from '../../bridges/adopted-refs.ts';
 import { readWorkerProblems } from '../../bridges/problems-reader.ts';
-import { portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
+import { askThroughHost, portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
 import { frameOf, runWorkerHostDialog } from './views/dialogs.ts';
 
 function progressTo(
@@ -74,10 +74,9 @@ export const tools: BrokerHandlers = {
     managedRuntimes(call).ensureOpenCode(progressTo(call.host.onRuntimeProgress, requestId)),
   'tools.status': (call, args) => toolsOf(call).status(...args),
   'tools.offerInstall': (call, [id]) => toolsOf(call).offerInstall(id),
-  async 'tools.relink'({ api, host, invocation, principal }, [tool]) {
-    host.scopes.assertInteractionWait(invocation);
-    spendActionSlot(host, 'picker', invocation);
-    return relinkValue(await host.actions.whileHostAsks(invocation, () => api.pluginToolRelink(principal, tool)));
+  async 'tools.relink'(call, [tool]) {
+    call.host.scopes.assertInteractionWait(call.invocation);
+    return relinkValue(await askThroughHost(call, 'picker', () => call.api.pluginToolRelink(call.principal, tool)));
   },
   'tools.relinkStatus': async ({ api, principal }, [tool]) =>
     relinkValue(await api.pluginToolRelinkStatus(principal, tool)),

@@ -1,5 +1,5 @@
 import { adoptHostRef } from '../../../bridges/adopted-refs.ts';
-import { portOf, spendActionSlot, type BrokerHandlers } from '../../contract.ts';
+import { askThroughHost, portOf, spendActionSlot, type BrokerHandlers } from '../../contract.ts';
 
 /** What the plugin that runs agents does with the contributions of others, and with what its tasks carry. */
 export const agentOrchestration: BrokerHandlers = {
@@ -24,11 +24,9 @@ export const agentOrchestration: BrokerHandlers = {
     ),
   'agents.releaseLease': (call, [leaseId]) => portOf(call, 'agents').releaseLease(leaseId),
   'agents.chooseProviders'(call, [requirementId]) {
-    const { host, invocation } = call;
     const agents = portOf(call, 'agents');
-    host.scopes.assertInteractionWait(invocation);
-    spendActionSlot(host, 'picker', invocation);
-    return host.actions.whileHostAsks(invocation, async () => agents.chooseProviders(requirementId));
+    call.host.scopes.assertInteractionWait(call.invocation);
+    return askThroughHost(call, 'picker', async () => agents.chooseProviders(requirementId));
   },
 
   'agents.content.stage': (call, args) => portOf(call, 'agentContent').stage(...args),
@@ -62,18 +60,14 @@ export const agentTasks: BrokerHandlers = {
   'agents.tasks.attachContext': (call, args) => portOf(call, 'agentTasks').attachContext(...args),
   'agents.tasks.command': (call, args) => portOf(call, 'agentTasks').command(...args),
   'agents.tasks.reviewAccess'(call) {
-    const { host, invocation } = call;
     const tasks = portOf(call, 'agentTasks');
-    host.scopes.assertInteractionWait(invocation);
-    spendActionSlot(host, 'dialog', invocation);
-    return host.actions.whileHostAsks(invocation, async () => tasks.reviewAccess());
+    call.host.scopes.assertInteractionWait(call.invocation);
+    return askThroughHost(call, 'dialog', async () => tasks.reviewAccess());
   },
   'agents.tasks.share'(call, [key, intent]) {
-    const { host, invocation } = call;
     const tasks = portOf(call, 'agentTasks');
-    host.scopes.assertInteractionWait(invocation);
-    spendActionSlot(host, 'dialog', invocation);
-    return host.actions.whileHostAsks(invocation, async () => tasks.share(key, intent));
+    call.host.scopes.assertInteractionWait(call.invocation);
+    return askThroughHost(call, 'dialog', async () => tasks.share(key, intent));
   },
   'agents.tasks.admitAttempt': (call, [request]) => portOf(call, 'agentTasks').admitAttempt(request),
   'agents.tasks.redeemStart': (call, [grant]) => portOf(call, 'agentTasks').redeemStart(grant),

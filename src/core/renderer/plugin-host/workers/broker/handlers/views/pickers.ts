@@ -1,5 +1,5 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import { spendActionSlot, type BrokerCall, type BrokerHandlers } from '../../contract.ts';
+import { askThroughHost, type BrokerCall, type BrokerHandlers } from '../../contract.ts';
 
 /** The dialogs through which the person gives a plugin one file, or one place to save. It never learns the path. */
 export const pickers: BrokerHandlers = {
@@ -18,13 +18,13 @@ export const pickers: BrokerHandlers = {
 };
 
 async function choose(
-  { host, api, principal, invocation, effect }: BrokerCall,
+  call: BrokerCall,
   show: () => Promise<PluginRef | null>,
   answerWith: (target: PluginRef) => unknown,
 ): Promise<unknown> {
+  const { host, api, principal, invocation, effect } = call;
   host.scopes.assertInteractionWait(invocation);
-  spendActionSlot(host, 'picker', invocation);
-  const target = await host.actions.whileHostAsks(invocation, show);
+  const target = await askThroughHost(call, 'picker', show);
   if (target === null) return null;
   try {
     const answer = await answerWith(target);
