@@ -5,11 +5,12 @@ import type { LspFileRename } from '#contracts/shared/lsp/records.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { delay } from '#core/shared/lifecycle/clock.ts';
 import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { CodeContext } from '../code/contract.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
 import { FILE_MOVE_EDIT_WAIT_MS } from './limits.ts';
-import { errorFromFailure, failureFromError } from './synced-documents.ts';
+import { errorFromFailure } from './synced-documents.ts';
 
 /** What a review's move came to, for its undo. */
 interface Moved {
@@ -68,7 +69,7 @@ export class FileMoves {
     try {
       return withMoves(await Promise.race([asked, late]), renames);
     } catch (error) {
-      this.#context.notify(t('language.importsNotUpdated', { error: failureFromError(error).error }), true);
+      this.#context.notify(t('language.importsNotUpdated', { error: failureText(error) }), true);
       return null;
     } finally {
       waiting.abort();
