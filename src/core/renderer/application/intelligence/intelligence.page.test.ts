@@ -110,21 +110,23 @@ test('a command is run, and a proposal saved, from the tab that shows it', async
     requiredFiles: [],
     errors: [],
   });
-  const answers = [explained('npm ci'), explained('rm -r build'), [proposed('a')], [proposed('b')]];
+  const answers = [explained('npm ci'), explained('rm -r build'), [proposed('a')], [proposed('b')], [proposed('c')]];
   const prepare = vi.fn(async (_given: { readonly command: string }) => ({ ok: true, runToken: '1' }));
-  let kept = '';
+  let root = '/p';
+  const kept = new Map<string, string>();
   const saved: string[] = [];
   const run = new RunAssistant({
     host: {
-      ideRunManifests: async () => ({ manifests: [], digest: '' }),
-      ideRunPrepareProposals: async (_root: string, _digest: string, [first]: { readonly name: string }[]) => {
-        kept = first!.name;
+      ideRunManifests: async (of: string) => ({ manifests: [], digest: of }),
+      ideRunPrepareProposals: async (of: string, digest: string, [first]: { readonly name: string }[]) => {
+        if (digest !== of) return { ok: false, reason: 'stale' };
+        kept.set(of, first!.name);
         return { ok: true, proposals: [first] };
       },
-      ideRunSave: async () => saved.push(kept),
+      ideRunSave: async (of: string) => saved.push(kept.get(of)!),
       devTasksPrepareAssistantCommand: prepare,
     },
-    root: () => '/p',
+    root: () => root,
     action: async () => answers.shift(),
     launch: () => undefined,
     notify: () => undefined,
@@ -137,8 +139,9 @@ test('a command is run, and a proposal saved, from the tab that shows it', async
     onTestFinished(() => pane.remove());
     render(pane);
   };
+  const notify = vi.fn();
   const presentation = createIntelligenceRunPresentation(
-    { openCoreView, notify: () => undefined },
+    { openCoreView, notify },
     run,
     () => false,
     async () => undefined,
@@ -154,4 +157,13 @@ test('a command is run, and a proposal saved, from the tab that shows it', async
   panes[2]!.querySelector('input')!.click();
   panes[2]!.querySelector('button')!.click();
   await vi.waitFor(() => expect(saved).toEqual(['a']));
+
+  // The host still keeps the other project's list, with the same ids.
+  root = '/q';
+  await presentation.configure();
+  root = '/p';
+  panes[4]!.querySelector('input')!.click();
+  panes[4]!.querySelector('button')!.click();
+  await vi.waitFor(() => expect(notify).toHaveBeenCalledOnce());
+  expect(saved).toEqual(['a']);
 });

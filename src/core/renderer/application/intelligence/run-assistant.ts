@@ -40,8 +40,8 @@ export class RunAssistant {
   readonly #explained = new WeakMap<RunFailureReport, IdeRuntimeSource>();
   /** The build files that each list was made from. */
   readonly #digests = new WeakMap<readonly RunProposal[], string>();
-  /** The list that the host keeps. */
-  #prepared: readonly RunProposal[] | null = null;
+  /** The newest list that the host keeps. It has one for each project. */
+  #prepared: { readonly root: string; readonly list: readonly RunProposal[] } | null = null;
 
   constructor(ports: RunAssistantPorts) {
     this.#ports = ports;
@@ -69,7 +69,7 @@ export class RunAssistant {
 
   async saveSelected(ids: readonly string[], list: readonly RunProposal[]): Promise<void> {
     const root = this.#root();
-    if (list !== this.#prepared) await this.#prepare(root, list);
+    if (list !== this.#prepared?.list || root !== this.#prepared.root) await this.#prepare(root, list);
     await this.#ports.host.ideRunSave(root, ids);
     this.#ports.notify(t('ai.intelligence.saved', { count: ids.length }));
   }
@@ -115,7 +115,7 @@ export class RunAssistant {
     if (!answer.ok) {
       throw new Error(t(answer.reason === 'stale' ? 'ai.intelligence.staleProposals' : 'ai.intelligence.badReport'));
     }
-    this.#prepared = list;
+    this.#prepared = { root, list };
   }
 
   #root(): string {
