@@ -1,13 +1,12 @@
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication, type Application } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeProject } from '../../driver/fixture.ts';
-import { endingWith, startOnce } from '../../driver/start-once.ts';
-
-const ODD_NAME = 'w é(1)+@';
+import { makeProject } from '../../driver/fixture.ts';
+import { startOnce } from '../../driver/start-once.ts';
+import { startInOddFolder } from './odd-folder.ts';
 
 function changeSettings({ userData }: Application, changes: object): void {
   const file = join(userData, 'settings.json');
@@ -48,15 +47,7 @@ const FILES = {
   'entry.cjs': "if (require.main === module) require('node:fs').writeFileSync(__dirname + '/ran.txt', 'ran');\n",
 };
 
-const running = startOnce(async () => {
-  const parent = makeFolder(
-    Object.fromEntries(Object.entries(FILES).map(([name, text]) => [join(ODD_NAME, name), text])),
-  );
-  const folder = join(parent, 'link');
-  symlinkSync(join(parent, ODD_NAME), folder);
-  const application = await startApplication({ folder });
-  return { application, folder, [Symbol.asyncDispose]: endingWith(application, parent) };
-});
+const running = startOnce(() => startInOddFolder(FILES));
 
 test('references are counted, peeked, edited in the peek, listed, and followed to their callers', async () => {
   const { application, folder } = await running();
