@@ -1,6 +1,6 @@
 /** Agents' sessions in a project under version control, as the person sees them in the sample's panel. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, onTestFailed } from 'vitest';
@@ -36,7 +36,6 @@ export async function startInRepository(
   git(folder, 'add', '--all');
   git(folder, 'commit', '--quiet', '--message', 'First');
   const tools = agentToolsIn(join(makeFolder(), 'tools'));
-  mkdirSync(home, { recursive: true });
   const own = agentEnvironment({ home, tools, modelUrl: model.url });
   const environment = nothingBut(own);
   const { folder: sample } = await bundleAgentPlugin(makeFolder(), gatewayPort);
