@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -161,9 +161,7 @@ test('a killed server returns with the next edit; one with a wrong command is na
   await warning.getByText('widht').waitFor();
 
   const wrong = { id: 'styles', command: 'no-such-server', args: [], extensions: ['css'], enabled: true };
-  const file = join(application.userData, 'settings.json');
-  const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
-  writeFileSync(file, JSON.stringify({ ...settings, languageServers: [wrong] }));
+  application.changeSettings({ languageServers: [wrong] });
   await page
     .getByText(/styles is not available.*no-such-server/)
     .first()
