@@ -1,5 +1,5 @@
 /** Sessions with agent tools in the whole application, through the sample plugin. */
-import { existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
@@ -12,7 +12,7 @@ import { makeFolder } from '../driver/fixture.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { openPanel } from '../driver/plugins.ts';
 import { processesWith } from '../driver/processes.ts';
-import { startOnce } from '../driver/start-once.ts';
+import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
 const PATIENT = { timeout: 120_000 };
@@ -86,9 +86,8 @@ function startedOnce() {
       startApplication({ folder, home, environment, builtinPackages: [sample] });
     const application = await startAnother();
     async function end(): Promise<void> {
-      await application[Symbol.asyncDispose]();
+      await endingWith(application, folder)();
       await model.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     }
     return { model, folder, home, application, startAnother, [Symbol.asyncDispose]: end };
   });
