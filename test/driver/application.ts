@@ -71,7 +71,7 @@ export class Application implements AsyncDisposable {
     const { builtinPackages, installedPackages, settings } = options;
     if (settings) {
       mkdirSync(this.userData, { recursive: true });
-      writeFileSync(join(this.userData, 'settings.json'), JSON.stringify(settings));
+      this.changeSettings(settings);
     }
     this.dist = builtinPackages ? buildWithPackages(root, makeFolder(), builtinPackages) : join(root, 'dist');
     if (installedPackages) placeInstalledPackages(this.userData, installedPackages);
@@ -95,6 +95,13 @@ export class Application implements AsyncDisposable {
 
   get userData(): string {
     return join(this.home, '.config/Vorn');
+  }
+
+  /** As a person does who edits the settings file. */
+  changeSettings(changes: object): void {
+    const file = join(this.userData, 'settings.json');
+    const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
+    writeFileSync(file, JSON.stringify({ ...settings, ...changes }));
   }
 
   /** The unsaved texts on disk that the next start finds: those that the list of what is open names too. */

@@ -120,7 +120,7 @@ test.each(['2.0/json/petstore.json', '3.1/yaml/petstore.yaml'])(
     const folder = makeFolder({ [name]: text, 'plain.json': '{ "swagger": "^1.0" }' });
     await using application = await startApplication({
       folder,
-      home: makeFolder({ '.config/Vorn/settings.json': '{ "languageServers": [] }' }),
+      settings: { languageServers: [] },
     });
     const { page } = application;
     const editing = new Editing(application);

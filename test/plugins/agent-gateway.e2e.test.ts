@@ -8,7 +8,7 @@ import { startOAuthServer } from '#test/agents/oauth-server.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { commitAll, makeFolder, makeProject } from '../driver/fixture.ts';
 import { freePort } from '../driver/free-port.ts';
-import { startOnce } from '../driver/start-once.ts';
+import { endingWith, startOnce } from '../driver/start-once.ts';
 import { AgentPanel, connectAgent, textOf } from './agent/outside.ts';
 import { PATIENT } from './agent/panel.ts';
 import { program } from '../program.ts';
@@ -29,8 +29,7 @@ const running = startOnce(async () => {
     startApplication({ folder, home, environment, builtinPackages: [sample] });
   const folder = commitAll(makeFolder({ 'a.txt': 'one\n' }));
   const application = await start(folder);
-  const end = (): Promise<void> => application[Symbol.asyncDispose]();
-  return { application, port, home, folder, programs, start, [Symbol.asyncDispose]: end };
+  return { application, port, home, folder, programs, start, [Symbol.asyncDispose]: endingWith(application, folder) };
 });
 
 test(

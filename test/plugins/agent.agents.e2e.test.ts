@@ -1,18 +1,18 @@
 /** Sessions with agent tools in the whole application, through the sample plugin. */
-import { existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { PNG } from 'pngjs';
 import { describe, expect, onTestFailed, test } from 'vitest';
-import { startModelServer } from '#test/agents/model-server.ts';
+import { type ModelServer, startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, hasRealTools, nothingBut } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { openPanel } from '../driver/plugins.ts';
 import { processesWith } from '../driver/processes.ts';
-import { startOnce } from '../driver/start-once.ts';
+import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
 const PATIENT = { timeout: 120_000 };
@@ -65,6 +65,11 @@ class Agents {
     await this.says('Last', `New ${tool}: done`);
     await this.says('Session', 'awaiting-input');
   }
+
+  async resume(): Promise<void> {
+    await this.press('Resume');
+    await this.says('Last', 'Resume: done');
+  }
 }
 
 /** One application for the tests of a `describe` block. A test may start it again, and leaves it running. */
@@ -81,9 +86,8 @@ function startedOnce() {
       startApplication({ folder, home, environment, builtinPackages: [sample] });
     const application = await startAnother();
     async function end(): Promise<void> {
-      await application[Symbol.asyncDispose]();
+      await endingWith(application, folder)();
       await model.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     }
     return { model, folder, home, application, startAnother, [Symbol.asyncDispose]: end };
   });
@@ -92,6 +96,13 @@ function startedOnce() {
     started.model.forgetSteps();
     return { ...started, agents: await new Agents(started.application.page).open() };
   };
+}
+
+/** A prompt that the agent only answers. */
+async function talk(model: ModelServer, agents: Agents, prompt: string, answer: string): Promise<void> {
+  model.next({ text: answer });
+  await agents.send(prompt);
+  await agents.says('Talk', answer);
 }
 
 /** A prompt for which the person must allow something first. */
@@ -185,6 +196,7 @@ describe('sessions', () => {
     },
   );
 
+  // The last of them, since the end of the second instance ends processes of the first as well.
   test(
     'a second instance sees new tasks at once, and leaves a running session alone',
     { timeout: 600_000 },
@@ -199,9 +211,7 @@ describe('sessions', () => {
       await agents.says('Talk', 'Still here.');
       await others.begin('copilot');
       await agents.says('Tasks', 'Task of copilot (awaiting-input)');
-      model.next({ text: 'Both go on.' });
-      await agents.send('And now?');
-      await agents.says('Talk', 'Both go on.');
+      await talk(model, agents, 'And now?', 'Both go on.');
       await others.says('Session', 'awaiting-input');
     },
   );
@@ -219,9 +229,7 @@ describe('sessions that go on in another life of the application', () => {
     await allow(agents, 'Make a file', 'Made it.');
     await agents.part('Image').fill('dot.png');
     await agents.part('Permission mode').fill(':workspace');
-    model.next({ text: 'A dot.' });
-    await agents.send('What is this?');
-    await agents.says('Talk', 'A dot.');
+    await talk(model, agents, 'What is this?', 'A dot.');
     await agents.says('Talk', 'note: Image attachment');
     if (hasRealTools) expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('data:image/png;base64,');
     await agents.says('Session', 'awaiting-input');
@@ -232,11 +240,8 @@ describe('sessions that go on in another life of the application', () => {
     agents = await new Agents(application.page).open();
     await agents.press(/^\d\. Task of codex \(interrupted\)$/);
     await agents.says('Talk', 'A dot.');
-    await agents.press('Resume');
-    await agents.says('Last', 'Resume: done');
-    model.next({ text: 'Back again.' });
-    await agents.send('Go on');
-    await agents.says('Talk', 'Back again.');
+    await agents.resume();
+    await talk(model, agents, 'Go on', 'Back again.');
     expect([await isTalkOnce(agents, 'Made it.'), await isTalkOnce(agents, 'A dot.')]).toEqual([true, true]);
   });
 
@@ -273,8 +278,7 @@ describe('sessions that go on in another life of the application', () => {
       const [tool] = processesWith('peers/acp').concat(processesWith('copilot --acp'));
       process.kill(tool!, 'SIGKILL');
       await agents.says('Session', 'exited');
-      await agents.press('Resume');
-      await agents.says('Last', 'Resume: done');
+      await agents.resume();
       model.next({ endless: 'more ' });
       await agents.send('Again');
       await agents.says('Talk', 'more more');
@@ -283,11 +287,8 @@ describe('sessions that go on in another life of the application', () => {
       await application.start();
       agents = await new Agents(application.page).open();
       await agents.press(/^\d\. Task of copilot \(interrupted\)$/);
-      await agents.press('Resume');
-      await agents.says('Last', 'Resume: done');
-      model.next({ text: 'Here I am.' });
-      await agents.send('Still there?');
-      await agents.says('Talk', 'Here I am.');
+      await agents.resume();
+      await talk(model, agents, 'Still there?', 'Here I am.');
       expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
     },
   );

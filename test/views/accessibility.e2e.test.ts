@@ -4,7 +4,6 @@ import type { AxeResults } from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
-import { makeFolder } from '../driver/fixture.ts';
 import { faultsFromView, faultsThroughPluginView } from './keyboard.ts';
 import { paint } from './theme.ts';
 import {
@@ -58,8 +57,7 @@ test.each([
   async (_owner, views, prepare, keyboardFaults) => {
     const options = await prepare();
     const themes = ['vorn-dark', 'light-modern'];
-    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ theme: themes[0] }) });
-    await using application = await startApplication({ ...options, home });
+    await using application = await startApplication({ ...options, settings: { theme: themes[0] } });
     const { page } = application;
     await page.locator('#file-tree .tree-row').first().waitFor();
     // Colours on their way to others are no fault.

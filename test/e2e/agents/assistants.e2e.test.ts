@@ -10,7 +10,7 @@ import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
 import { commitAll, makeFolder, makeRepository } from '../../driver/fixture.ts';
 import { freePort } from '../../driver/free-port.ts';
-import { startOnce } from '../../driver/start-once.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 import { startWithOurNode, testing } from '../../driver/testing.ts';
 import { AgentPanel, connectAgent, textOf } from '../../plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
@@ -49,7 +49,7 @@ const start = startOnce(async () => {
   const folder = commitAll(makeFolder(FILES));
   const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
   const application = await startApplication({ folder, builtinPackages: [sample] });
-  return { application, folder, port, [Symbol.asyncDispose]: () => application[Symbol.asyncDispose]() };
+  return { application, folder, port, [Symbol.asyncDispose]: endingWith(application, folder) };
 });
 
 /** The application, with what its agent is to do. */

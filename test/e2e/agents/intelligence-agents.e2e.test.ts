@@ -48,9 +48,12 @@ test('an agent explains and fixes a problem, and proposes how the project is run
   const languageServers = DEFAULT_LANGUAGE_SERVERS.map((server) =>
     server.id === ESLINT_LANGUAGE_SERVER_ID ? { ...server, enabled: true } : server,
   );
-  const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ languageServers }) });
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startApplication({ folder, home, builtinPackages: [sample] });
+  await using application = await startApplication({
+    folder,
+    settings: { languageServers },
+    builtinPackages: [sample],
+  });
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.js');

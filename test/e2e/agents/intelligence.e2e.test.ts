@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeProject } from '../../driver/fixture.ts';
+import { makeProject } from '../../driver/fixture.ts';
 import { startLocalService } from '../../driver/local-service.ts';
 import { patience } from '../../driver/shell-terminal.ts';
 import { program } from '../../program.ts';
@@ -163,8 +163,7 @@ test('without an agent plugin nothing is offered that needs one, in both languag
     ['en', 'Code layers', 'Propose run'],
     ['ru', 'Слои кода', 'Предложить конфигурации'],
   ] as const) {
-    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ language }) });
-    await using application = await startApplication({ folder, home });
+    await using application = await startApplication({ folder, settings: { language } });
     const { page } = application;
     await page.getByRole('treeitem', { name: 'a.ts' }).dblclick();
     await page.locator('.cm-lsp-diagnostic-error').first().hover();

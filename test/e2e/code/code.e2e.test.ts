@@ -1,14 +1,13 @@
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeProject } from '../../driver/fixture.ts';
+import { makeProject } from '../../driver/fixture.ts';
 import { endProcesses, parentOf, processesWith } from '../../driver/processes.ts';
-import { endingWith, startOnce } from '../../driver/start-once.ts';
-
-const ODD_NAME = 'w é(1)+@';
+import { startOnce } from '../../driver/start-once.ts';
+import { startInOddFolder } from './odd-folder.ts';
 
 const FILES = {
   'tsconfig.json': '{ "compilerOptions": { "strict": true, "module": "esnext", "moduleResolution": "bundler" } }\n',
@@ -20,16 +19,8 @@ const FILES = {
   'a.css': 'a {\n  \n}\n',
 };
 
-/** One project, in which each test has its own files. Its folder has an awkward name and is opened through a link. */
-const running = startOnce(async () => {
-  const parent = makeFolder(
-    Object.fromEntries(Object.entries(FILES).map(([name, text]) => [join(ODD_NAME, name), text])),
-  );
-  const folder = join(parent, 'link');
-  symlinkSync(join(parent, ODD_NAME), folder);
-  const application = await startApplication({ folder });
-  return { application, folder, [Symbol.asyncDispose]: endingWith(application, parent) };
-});
+/** One project, in which each test has its own files. */
+const running = startOnce(() => startInOddFolder(FILES));
 
 /** The list takes no Enter in its first moments, so that a line break is not taken for a choice. */
 async function choose(page: Page, name: string): Promise<void> {
@@ -170,9 +161,7 @@ test('a killed server returns with the next edit; one with a wrong command is na
   await warning.getByText('widht').waitFor();
 
   const wrong = { id: 'styles', command: 'no-such-server', args: [], extensions: ['css'], enabled: true };
-  const file = join(application.userData, 'settings.json');
-  const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
-  writeFileSync(file, JSON.stringify({ ...settings, languageServers: [wrong] }));
+  application.changeSettings({ languageServers: [wrong] });
   await page
     .getByText(/styles is not available.*no-such-server/)
     .first()

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeProject } from '../../driver/fixture.ts';
+import { makeProject } from '../../driver/fixture.ts';
 import { endProcesses, processesWith } from '../../driver/processes.ts';
 import { program } from '../../program.ts';
 
@@ -22,7 +22,6 @@ function makeLinkedProject(files: Readonly<Record<string, string>>): string {
   return join(parent, 'link');
 }
 
-const homeWith = (settings: object): string => makeFolder({ '.config/Vorn/settings.json': JSON.stringify(settings) });
 const problem = (page: Page, hasText: string | RegExp) => page.locator('.problems-row', { hasText }).first();
 
 test('JSON, YAML and Python show their errors, and a Python module completes', async () => {
@@ -54,7 +53,7 @@ test.each([
   ['ru', /ошиб|предупр/i, [/[а-я].*missing\.md/, /нет заголовка #nowhere/, /Ссылка «ref» не определена/]],
 ])('Markdown reports a broken link, heading and reference: %s', async (language, counts, messages) => {
   const folder = makeLinkedProject({ 'notes.md': '# Title\n\n[a](missing.md) [b](#nowhere) [c][ref]\n' });
-  await using application = await startApplication({ folder, home: homeWith({ language }) });
+  await using application = await startApplication({ folder, settings: { language } });
   const { page } = application;
   await page.getByRole('treeitem', { name: 'notes.md' }).dblclick();
   await page.locator('.cm-lsp-diagnostic-warning').first().waitFor();
@@ -73,7 +72,7 @@ test('ESLint, once switched on, reports beside TypeScript', async () => {
   const languageServers = DEFAULT_LANGUAGE_SERVERS.map((server) =>
     server.id === ESLINT_LANGUAGE_SERVER_ID ? { ...server, enabled: true } : server,
   );
-  await using application = await startApplication({ folder, home: homeWith({ languageServers }) });
+  await using application = await startApplication({ folder, settings: { languageServers } });
   const { page } = application;
   await new Editing(application).open('a.js');
   await page.getByTitle('2 errors').click();

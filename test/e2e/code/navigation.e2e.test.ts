@@ -1,19 +1,12 @@
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { startApplication, type Application } from '../../driver/application.ts';
+import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeProject } from '../../driver/fixture.ts';
-import { endingWith, startOnce } from '../../driver/start-once.ts';
-
-const ODD_NAME = 'w é(1)+@';
-
-function changeSettings({ userData }: Application, changes: object): void {
-  const file = join(userData, 'settings.json');
-  const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
-  writeFileSync(file, JSON.stringify({ ...settings, ...changes }));
-}
+import { makeProject } from '../../driver/fixture.ts';
+import { startOnce } from '../../driver/start-once.ts';
+import { startInOddFolder } from './odd-folder.ts';
 
 /** The text alone, without the rows between its lines. */
 async function textOf(editor: Locator): Promise<string> {
@@ -48,15 +41,7 @@ const FILES = {
   'entry.cjs': "if (require.main === module) require('node:fs').writeFileSync(__dirname + '/ran.txt', 'ran');\n",
 };
 
-const running = startOnce(async () => {
-  const parent = makeFolder(
-    Object.fromEntries(Object.entries(FILES).map(([name, text]) => [join(ODD_NAME, name), text])),
-  );
-  const folder = join(parent, 'link');
-  symlinkSync(join(parent, ODD_NAME), folder);
-  const application = await startApplication({ folder });
-  return { application, folder, [Symbol.asyncDispose]: endingWith(application, parent) };
-});
+const running = startOnce(() => startInOddFolder(FILES));
 
 test('references are counted, peeked, edited in the peek, listed, and followed to their callers', async () => {
   const { application, folder } = await running();
@@ -146,7 +131,7 @@ test('F12 right after opening leads to the other file; a file is formatted on de
   await editing.tab('main.ts').click();
   await page.keyboard.press('Shift+Alt+F');
   await expect.poll(() => textOf(editing.text)).toContain("import { waning } from './phases';\nwaning();");
-  changeSettings(application, { formatOnSave: true, codeLens: false, semanticHighlighting: false });
+  application.changeSettings({ formatOnSave: true, codeLens: false, semanticHighlighting: false });
   await editing.tab('phases.ts').click();
   await expect.poll(() => page.locator('.cm-code-lens, .cm-semantic-function').allTextContents()).toEqual([]);
   await editing.tab(/^main\.ts/).click();
@@ -155,7 +140,7 @@ test('F12 right after opening leads to the other file; a file is formatted on de
   await page.keyboard.type('waning( )  ;');
   await page.keyboard.press('Control+s');
   await expect.poll(() => readFileSync(join(folder, 'moon/main.ts'), 'utf8')).toMatch(/L3\nwaning\(\);\n?$/);
-  changeSettings(application, { formatOnSave: false, codeLens: true, semanticHighlighting: true });
+  application.changeSettings({ formatOnSave: false, codeLens: true, semanticHighlighting: true });
   await page.locator('.cm-semantic-function:visible').first().waitFor();
 });
 
@@ -163,7 +148,7 @@ test('a colour is picked and undone in one step; both tags of an element change;
   const { application } = await running();
   const { page } = application;
   const editing = new Editing(application);
-  changeSettings(application, { linkedEditing: true });
+  application.changeSettings({ linkedEditing: true });
   await editing.open('style.css');
   await page.locator('.cm-lsp-color-swatch').click();
   await page.locator('.cm-lsp-color-picker input[type=color]').fill('#0000ff');
@@ -195,7 +180,7 @@ test('clangd, added in the settings, brings inlay hints, semantic colours and a 
   const { page } = application;
   const editing = new Editing(application);
   const clangd = { id: 'clangd', command: 'clangd-16', args: [], extensions: ['cpp'], enabled: true };
-  changeSettings(application, { languageServers: [clangd] });
+  application.changeSettings({ languageServers: [clangd] });
   await editing.open('shapes.cpp');
   await expect.poll(() => page.locator('.cm-inlay-hint').allTextContents()).toEqual([': int', 'width: ', 'height: ']);
   await page.locator('.cm-semantic-class').first().click();

@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeProject } from '../../driver/fixture.ts';
+import { makeProject } from '../../driver/fixture.ts';
 
 const filler = (line: string): string => `${line}\n`.repeat(80);
 
@@ -91,8 +91,7 @@ test.each([
   ['no server', { languageServers: [] }, /^Spring$/],
 ])('a Markdown file with %s: its headings show everywhere', async (_name, settings, spring) => {
   const folder = makeProject({ 'guide.md': GUIDE });
-  const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify(settings) });
-  await using application = await startApplication({ folder, home });
+  await using application = await startApplication({ folder, settings });
   const { page } = application;
   const editing = new Editing(application);
   const { outline, selected, crumbs, pinned, search } = viewsOf(page);

@@ -8,14 +8,15 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { BUSY, buildWithCMake, perfMayRecord, writePySpy } from '#core/main/developer/insights/profiling/testing.ts';
-import { type Application, startApplication } from '../../driver/application.ts';
+import type { Application } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder, makeProject, makeRepository } from '../../driver/fixture.ts';
 import { processesWith } from '../../driver/processes.ts';
 import { endingWith, startOnce } from '../../driver/start-once.ts';
+import { startWithOurNode, WITHOUT_SERVERS } from '../../driver/testing.ts';
 import { lacks, program } from '../../program.ts';
 
 const patience = { timeout: 60_000 };
@@ -25,13 +26,7 @@ require('node:child_process').spawn(process.execPath, ['-e', helper, __filename]
 for (;;);
 `;
 
-const start = (folder: string) =>
-  startApplication({
-    folder,
-    settings: { languageServers: [] },
-    // The person's Node is ours: the machine's own may be too old for a loader.
-    environment: { PATH: `${dirname(process.execPath)}:${process.env['PATH']}` },
-  });
+const start = (folder: string) => startWithOurNode(folder, {}, WITHOUT_SERVERS);
 
 function personAt(application: Application) {
   const { page } = application;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder } from '../../driver/fixture.ts';
+import { commitAll, makeFolder } from '../../driver/fixture.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleConfigTool, TOOL_FILES } from '../../plugins/configuration/tool.ts';
 import { program } from '../../program.ts';
@@ -24,9 +24,7 @@ const running = startOnce(async () => {
   mkdirSync(folder);
   for (const id of ids) writeFileSync(join(folder, TOOL_FILES[id]), TEXTS[id], { mode: 0o640 });
   const git = (...args: string[]) => execFileSync(program('git'), ['-C', folder, ...args], { encoding: 'utf8' });
-  git('init', '-q');
-  git('add', '.');
-  git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-qm', 'a');
+  commitAll(folder);
   const application = await startApplication({
     folder: makeFolder(),
     home,

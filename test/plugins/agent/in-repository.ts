@@ -1,6 +1,5 @@
 /** Agents' sessions in a project under version control, as the person sees them in the sample's panel. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, onTestFailed } from 'vitest';
@@ -8,6 +7,7 @@ import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, nothingBut } from '#test/agents/tools.ts';
 import { startApplication } from '../../driver/application.ts';
 import { makeFolder } from '../../driver/fixture.ts';
+import { endingWith } from '../../driver/start-once.ts';
 import { bundleAgentPlugin } from './package.ts';
 import { program } from '../../program.ts';
 
@@ -36,7 +36,6 @@ export async function startInRepository(
   git(folder, 'add', '--all');
   git(folder, 'commit', '--quiet', '--message', 'First');
   const tools = agentToolsIn(join(makeFolder(), 'tools'));
-  mkdirSync(home, { recursive: true });
   const own = agentEnvironment({ home, tools, modelUrl: model.url });
   const environment = nothingBut(own);
   const { folder: sample } = await bundleAgentPlugin(makeFolder(), gatewayPort);
@@ -65,9 +64,8 @@ export async function startInRepository(
     await says('Session', 'awaiting-input');
   };
   async function end(): Promise<void> {
-    await application[Symbol.asyncDispose]();
+    await endingWith(application, folder)();
     await model.close();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
   return { application, folder, model, page, part, press, says, run, [Symbol.asyncDispose]: end };
 }

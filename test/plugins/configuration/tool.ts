@@ -33,9 +33,7 @@ export async function bundleConfigTool(): Promise<string> {
       yaml: row('yaml', TOOL_FILES.yaml, ['mcp', 'vorn']),
       env: row('dotenv-compose', TOOL_FILES.env, ['VORN']),
     },
-    manifest: {
-      ...commandsOf(TITLES),
-    },
+    manifest: commandsOf(TITLES),
     files: { 'main.js': await bundledScript('main.ts') },
   });
 }

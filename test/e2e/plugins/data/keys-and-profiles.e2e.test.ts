@@ -6,7 +6,7 @@ import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { filesBelow } from '#core/main/plugin-host/resources/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
-import { makeFolder } from '../../../driver/fixture.ts';
+import { commitAll, makeFolder } from '../../../driver/fixture.ts';
 import { endProcesses, processesWith } from '../../../driver/processes.ts';
 import { program } from '../../../program.ts';
 
@@ -101,10 +101,7 @@ test('an imported key reaches ssh-keygen as a private file, which the start afte
 
 test('the shipped "git" clones a local repository, and is refused an address with a password', async () => {
   const folder = makeFolder({ 'origin/a.txt': 'text' });
-  const git = (...words: string[]) => execFileSync(program('git'), words, { cwd: join(folder, 'origin') });
-  git('init', '-q');
-  git('add', '.');
-  git('-c', 'user.name=A', '-c', 'user.email=a@example.test', 'commit', '-qm', 'First');
+  commitAll(join(folder, 'origin'));
   const targets = [
     { id: 'remote', mode: 'validated-parameter', parameterIds: ['remote-url'], targetPolicyIds: ['git-remote-url'] },
   ] as const;

@@ -22,7 +22,7 @@ test(
     symlinkSync(join(outside, 'chart.png'), join(folder, 'linked.png'));
     await using application = await startApplication({
       folder,
-      home: makeFolder({ '.config/Vorn/settings.json': '{ "languageServers": [] }' }),
+      settings: { languageServers: [] },
       builtinPackages: samples.map((sample) => sample.folder),
     });
 

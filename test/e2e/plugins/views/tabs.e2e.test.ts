@@ -5,7 +5,7 @@ import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
 import { press, storedSession } from '../../../driver/plugins.ts';
-import { startOnce } from '../../../driver/start-once.ts';
+import { endingWith, startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 const patience = { timeout: 90_000 };
@@ -40,7 +40,7 @@ const running = startOnce(async () => {
       await press(application, 'Done');
       await press(application, answer);
     },
-    [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
+    [Symbol.asyncDispose]: endingWith(application, folder),
   };
 });
 

@@ -16,7 +16,7 @@ const running = startOnce(async () => {
   const samples = await Promise.all(['signals', 'logbook'].map((name) => bundleSamplePlugin(name, makeFolder({}))));
   return startApplication({
     folder: makeFolder({ 'notes.md': '# Notes\n\n```flag\nteal\n```\n\n```loud\nall hands\n```\n' }),
-    home: makeFolder({ '.config/Vorn/settings.json': '{ "languageServers": [] }' }),
+    settings: { languageServers: [] },
     builtinPackages: samples.map(({ folder }) => folder),
   });
 });

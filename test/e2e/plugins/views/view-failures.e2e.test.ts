@@ -5,7 +5,7 @@ import type { PluginContainerCapacityReport } from '#contracts/plugin-api/worker
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
-import { startOnce } from '../../../driver/start-once.ts';
+import { endingWith, startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 const patience = { timeout: 60_000 };
@@ -31,7 +31,7 @@ const running = startOnce(async () => {
       await application.page.getByRole('button', { name: 'Add row' }).click();
       await expect.poll(cells, patience).toContain('Dover');
     },
-    [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
+    [Symbol.asyncDispose]: endingWith(application, folder),
   };
 });
 

@@ -17,9 +17,7 @@ const running = startOnce(async () => {
       'hull.diff': `--- a/hull.ts\n+++ b/hull.ts\n@@ -1 +1 @@\n-const draught = 2;\n+const draught = 3;\n${' keel\n'.repeat(5000)}`,
       'notes.md': 'Launch at **high water**.\n',
     }),
-    home: makeFolder({
-      '.config/Vorn/settings.json': JSON.stringify({ languageServers: [], theme: 'light-modern', language: 'ru' }),
-    }),
+    settings: { languageServers: [], theme: 'light-modern', language: 'ru' },
     builtinPackages: [folder],
   });
   const { page } = application;
