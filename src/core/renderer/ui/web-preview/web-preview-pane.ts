@@ -57,9 +57,13 @@ export class WebPreviewPane {
   constructor(snapshot: WebPreviewSnapshot, ports: WebPreviewPanePorts) {
     this.#state = snapshot;
     this.#ports = ports;
-    const navigate = (): Promise<void> => {
+    const navigate = async (): Promise<void> => {
+      const entered = this.#address.value;
+      await this.#command({ type: 'navigate', url: entered.trim() });
+      // A later one may have taken its place.
+      if (this.#address.value !== entered || this.#state.status === 'loading') return;
       this.#isAddressEdited = false;
-      return this.#command({ type: 'navigate', url: this.#address.value.trim() });
+      this.#showAddress();
     };
     const onsubmit = (event: Event): void => {
       event.preventDefault();
@@ -89,8 +93,7 @@ export class WebPreviewPane {
   update(snapshot: WebPreviewSnapshot): void {
     if (this.#isDisposed || snapshot.id !== this.#state.id) return;
     this.#state = snapshot;
-    const isTyping = this.#isAddressEdited && document.activeElement === this.#address;
-    if (!isTyping && snapshot.url !== '') this.#address.value = snapshot.url;
+    this.#showAddress();
     const possible: Partial<Record<Control, boolean>> = { back: snapshot.canGoBack, forward: snapshot.canGoForward };
     for (const [control, button] of this.#buttons) button.disabled = !this.#enabled || possible[control] === false;
     this.#address.disabled = !this.#enabled;
@@ -133,6 +136,13 @@ export class WebPreviewPane {
 
   get #isDisposed(): boolean {
     return this.#life.signal.aborted;
+  }
+
+  /** What a person entered stays while they type, and while it loads: until then the page's address is the old one. */
+  #showAddress(): void {
+    const { url, status } = this.#state;
+    const isKept = this.#isAddressEdited && (document.activeElement === this.#address || status === 'loading');
+    if (!isKept && url !== '') this.#address.value = url;
   }
 
   #button(control: Control, action: () => Promise<void>): HTMLButtonElement {
