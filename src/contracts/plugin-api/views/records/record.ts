@@ -126,7 +126,8 @@ export function applyPluginViewRestore(
   const refuse = (fault: Fault, reason: string) => pluginViewRefusal(fault, reason, at);
   if (!record.restoreEnabled) return refuse('restoreUndeclared', 'this view declares no restore schema');
   if (expectedRevision !== at) return refuse('restoreConflict', `restore state is at revision ${at}`);
-  const recent = record.restoreCommits.filter((time) => now - time < COMMIT_WINDOW_MS);
+  // A time ahead of `now` was taken before the clock was set back.
+  const recent = record.restoreCommits.filter((time) => Math.abs(now - time) < COMMIT_WINDOW_MS);
   if (recent.length >= LIMITS.commitsPerSecond) {
     return refuse('restoreRateLimited', `at most ${LIMITS.commitsPerSecond} restore commits a second`);
   }

@@ -33,6 +33,12 @@ test('a write needs the revision, the schema and room in its second', () => {
   expect(applyPluginViewRestore(record, null, 10, { now: 1000 })).toMatchObject({ ok: true, revision: 11 });
 });
 
+test('a clock that is set back does not hold up the writes of restore state', () => {
+  let record = create();
+  for (let at = 0; at < 10; at++) record = recordOf(applyPluginViewRestore(record, true, at, { now: 3_600_000 }));
+  expect(applyPluginViewRestore(record, null, 10, { now: 0 })).toMatchObject({ ok: true, revision: 11 });
+});
+
 test('a ref is never stored, and a record id never mounted', () => {
   const withRef = create({ file: { handle: mintPluginRefHandle() } });
   expect(pluginViewRecordSnapshot(withRef)).toMatchObject({ code: 'view_params_not_durable' });
