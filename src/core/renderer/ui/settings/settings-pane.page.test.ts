@@ -145,6 +145,21 @@ test('themes are listed by kind and follow the catalogue', async () => {
   expect(patches.at(-1)).toEqual({ theme: 'light-modern' });
 });
 
+test('a theme that could not be removed stays the chosen one', async () => {
+  const themes = new ThemeCatalogue();
+  themes.setUserThemes([{ ...LIGHT_MODERN, id: 'sea', name: 'Sea' }]);
+  const uninstall = async () => ({ error: 'The folder is locked' });
+  const { control, find, notices } = showSettings({
+    themes,
+    settings: { theme: 'sea' },
+    userThemes: { install: async () => ({}), uninstall, openFolder: async () => {} },
+  });
+  find('.settings-theme-actions .v-danger').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click();
+  await vi.waitFor(() => expect(notices).toEqual(['The folder is locked']));
+  await vi.waitFor(() => expect(control('Theme').value).toBe('sea'));
+});
+
 test('what no part of the application follows is not shown, nor a section without anything else', () => {
   const { rowsShown, tabsShown } = showSettings({ offers: (key) => key === 'language' || key === 'search.maxResults' });
   expect(tabsShown()).toEqual(['Interface', 'Search', 'Keybindings']);

@@ -19,17 +19,34 @@ export function renderPluginSettingRows(
   manifest: PluginManifest,
   origins: PluginSettingOrigins = {},
 ): HTMLElement[] {
-  return visiblePluginSettings(manifest).flatMap((item) => {
+  const rows = visiblePluginSettings(manifest).flatMap((item) => {
     const scope = pluginSettingScope(manifest, item.key);
     const label = element('span', { class: 'settings-label' }, resolveLocalizedText(item.title));
-    const origin = ownRow(origins, item.key);
-    if (origin !== undefined && origin !== scope) {
-      label.title = t(`plugins.settingFrom.${origin}`);
-      label.dataset['origin'] = origin;
-    }
     const row = element('label', { class: 'settings-row' }, label, control(store, id, item, scope));
     if (item.description === undefined) return [row];
     return [row, element('p', { class: 'settings-hint' }, resolveLocalizedText(item.description))];
+  });
+  markPluginSettingOrigins(rows, manifest, origins);
+  return rows;
+}
+
+/** Marks, among the rows of one plugin, the values that come from another layer than the one they are written to. */
+export function markPluginSettingOrigins(
+  rows: readonly HTMLElement[],
+  manifest: PluginManifest,
+  origins: PluginSettingOrigins,
+): void {
+  const labels = rows.flatMap((row) => [...row.querySelectorAll<HTMLElement>('.settings-label')]);
+  visiblePluginSettings(manifest).forEach(({ key }, position) => {
+    const [label, origin] = [labels[position], ownRow(origins, key)];
+    if (!label) return;
+    if (origin === undefined || origin === pluginSettingScope(manifest, key)) {
+      label.removeAttribute('title');
+      delete label.dataset['origin'];
+    } else {
+      label.title = t(`plugins.settingFrom.${origin}`);
+      label.dataset['origin'] = origin;
+    }
   });
 }
 

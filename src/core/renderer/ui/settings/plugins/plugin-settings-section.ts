@@ -8,8 +8,8 @@ import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../kit/element.ts';
 import type { SettingsSection } from '../contract.ts';
 import { redraw } from '../redraw.ts';
-import type { PluginSettingOrigins, PluginSettingsSource } from './contract.ts';
-import { renderPluginSettingRows } from './plugin-setting-rows.ts';
+import type { PluginSettingOrigins, PluginSettingsSource, PluginSettingStore } from './contract.ts';
+import { markPluginSettingOrigins, renderPluginSettingRows } from './plugin-setting-rows.ts';
 
 interface ListedPlugin {
   readonly id: string;
@@ -76,21 +76,32 @@ async function listPlugins(source: PluginSettingsSource): Promise<ListedPlugin[]
   });
   const listed: ListedPlugin[] = [];
   for (const plugin of plugins.toSorted((one, other) => one.name.localeCompare(other.name, currentLanguage()))) {
-    const origins = await source.origins(plugin.id).catch((error: unknown) => {
-      console.error(`[settings] the origins of the settings of ${plugin.id} are not known:`, error);
-      return {};
-    });
-    listed.push({ ...plugin, origins });
+    listed.push({ ...plugin, origins: await originsOf(source, plugin.id) });
   }
   return listed;
 }
 
+function originsOf(source: PluginSettingsSource, id: string): Promise<PluginSettingOrigins> {
+  return source.origins(id).catch((error: unknown) => {
+    console.error(`[settings] the origins of the settings of ${id} are not known:`, error);
+    return {};
+  });
+}
+
 function rowsOf(source: PluginSettingsSource, plugins: readonly ListedPlugin[]): HTMLElement[] {
   if (plugins.length === 0) return [hint('settings.pluginSettingsEmpty')];
-  return plugins.flatMap(({ id, name, manifest, origins }) => [
-    element('h3', { class: 'settings-subsection' }, name),
-    ...renderPluginSettingRows(source, id, manifest, origins),
-  ]);
+  return plugins.flatMap(({ id, name, manifest, origins }) => {
+    const store: PluginSettingStore = {
+      getSetting: (...values) => source.getSetting(...values),
+      setSetting(...values) {
+        source.setSetting(...values);
+        // The value has moved to its own layer. The controls stay: the person may be on the way to the next one.
+        void originsOf(source, id).then((now) => markPluginSettingOrigins(rows, manifest, now));
+      },
+    };
+    const rows = renderPluginSettingRows(store, id, manifest, origins);
+    return [element('h3', { class: 'settings-subsection' }, name), ...rows];
+  });
 }
 
 function hint(key: MessageKey): HTMLElement {

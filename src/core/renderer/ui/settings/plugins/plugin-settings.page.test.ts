@@ -119,6 +119,19 @@ test('a value from another layer is marked until it is set, and the repaint keep
   await expect.element(field('Fix')).toBeChecked();
 });
 
+test('the mark goes as soon as the person sets the value, and its control stays', async () => {
+  let origin: 'repository' | 'project' = 'repository';
+  const { field, texts } = show({
+    origins: async () => ({ fix: origin, prefix: 'repository' }),
+    setSetting: () => void (origin = 'project'),
+  });
+  await expect.poll(() => texts('[data-origin]')).toEqual(['Fix', 'Prefix']);
+  const control = field('Fix').element();
+  await field('Fix').click();
+  await expect.poll(() => texts('[data-origin][title]')).toEqual(['Prefix']);
+  expect(field('Fix').element()).toBe(control);
+});
+
 test('a query that was typed before the rows came finds them', async () => {
   const listing = Promise.withResolvers<PluginSettingsEntry[]>();
   const { find, rowsShown } = show({ list: () => listing.promise });

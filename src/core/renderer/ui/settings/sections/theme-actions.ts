@@ -26,12 +26,15 @@ export interface UserThemePorts {
 export function themeActions(form: SettingsForm, themes: ThemeCatalogue, ports: UserThemePorts): HTMLElement {
   const chosen = (): Theme => themes.get(form.current().theme);
   const isOwn = (): boolean => themes.sourceOf(chosen().id) === 'user';
-  const attempt = async (change: () => Promise<ThemeChange>): Promise<void> => {
+  /** Answers whether it was possible; else the person is told why not. */
+  const attempt = async (change: () => Promise<ThemeChange>): Promise<boolean> => {
     try {
       const { error } = await change();
       if (error) form.notify(error, true);
+      return !error;
     } catch (error) {
       form.notify(failureText(error), true);
+      return false;
     }
   };
   const openFolder = async (): Promise<ThemeChange> => {
@@ -47,9 +50,14 @@ export function themeActions(form: SettingsForm, themes: ThemeCatalogue, ports: 
       danger: true,
     });
     if (!isSure) return;
-    form.emit({ theme: baseThemeFor(type).id });
-    form.rebuild();
-    await attempt(() => ports.uninstall(id));
+    const choose = (theme: string): void => {
+      form.emit({ theme });
+      form.rebuild();
+    };
+    const base = baseThemeFor(type).id;
+    choose(base);
+    const isRemoved = await attempt(() => ports.uninstall(id));
+    if (!isRemoved && form.current().theme === base) choose(id);
   };
   const remove = kitButton({
     label: t('settings.themeRemove'),
