@@ -14,6 +14,7 @@ import {
 } from './checks.ts';
 import { fileResourceMutation } from './file-arguments.ts';
 import { BulkText } from '#contracts/shared/shell/index.ts';
+import { pluginServiceProcessChannels } from './plugins/processes.ts';
 import { textBytes, textPieces, textStrings, wholeText } from './long-text.ts';
 
 describe('checks name the field and the fault', () => {
@@ -68,4 +69,11 @@ it('treats a long text alike in both its forms', () => {
   expect([wholeText(pieces), wholeText(whole)]).toEqual([whole, whole]);
   expect(textBytes(pieces)).toBe(textBytes(whole));
   expect([...textStrings(pieces)]).toEqual(['\uFEFFПри', 'вет ', '🎉']);
+});
+
+it('a sidecar call with secrets is a POST with a body to put them in', () => {
+  const check = pluginServiceProcessChannels.serviceSidecarSecretCall.checks[2]!;
+  const request = { method: 'POST', timeoutMs: 1, body: '{}' };
+  expect(check(request, 'x')).toBeNull();
+  expect(check({ ...request, method: 'GET' }, 'x')).toBe('x must be a POST with a body');
 });

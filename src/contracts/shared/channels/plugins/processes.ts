@@ -13,6 +13,7 @@ import type {
 import { isSidecarRequest, type SidecarRequest } from '../../../plugin-api/sidecars/requests.ts';
 import {
   isPluginSidecarSecretLanesWire,
+  isSidecarRequest as isSidecarSecretRequest,
   type PluginSidecarSecretLanesWire,
 } from '../../../plugin-api/sidecars/secret-lanes.ts';
 import {
@@ -118,7 +119,10 @@ export const pluginServiceProcessChannels = {
     principal,
   ]),
   serviceSidecarSecretCall: request<SidecarCall<[lanes: PluginSidecarSecretLanesWire]>>('service:sidecar-secret-call', [
-    ...sidecarCall,
+    id,
+    text({ max: 256 }),
+    passing(isSidecarSecretRequest, 'a POST with a body'),
+    id,
     passing(isPluginSidecarSecretLanesWire, 'secret lanes'),
     principal,
   ]),

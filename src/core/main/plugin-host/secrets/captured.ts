@@ -1,4 +1,4 @@
-import { planPluginCapturedSecretUse } from '#contracts/plugin-api/secrets/captures.ts';
+import { planPluginCapturedSecretUse, type PlannedCapture } from '#contracts/plugin-api/secrets/captures.ts';
 import { PLUGIN_SENSITIVE_REF_LIMITS } from '#contracts/plugin-api/secrets/limits.ts';
 import type { CapturedSecretRef } from '#contracts/plugin-api/secrets/refs.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
@@ -25,15 +25,25 @@ const { lifetimeMs } = PLUGIN_SENSITIVE_REF_LIMITS.captured;
 export class PluginCapturedSecrets {
   readonly #clock: Clock;
   readonly #held = new SecretHoldings<Captured>(({ stopTimer }) => stopTimer());
+  readonly #reserved = new Set<{ readonly pluginId: string; readonly sizes: readonly number[] }>();
 
   constructor(clock: Clock) {
     this.#clock = clock;
   }
 
+  /** Keeps the room of planned captures while their request is under way. Answers how to give it back. */
+  reserve(pluginId: string, captures: readonly PlannedCapture[]): () => void {
+    const reservation = { pluginId, sizes: captures.map(({ declaration }) => Number(declaration['maxBytes'])) };
+    this.#reserved.add(reservation);
+    return () => void this.#reserved.delete(reservation);
+  }
+
   /** What `planPluginSecretCapture` counts. */
   held(pluginId: string): Record<'refs' | 'bytes' | 'applicationRefs' | 'applicationBytes', number> {
-    const sizes = (holder?: { pluginId: string }): number[] =>
-      this.#held.entries(holder).flatMap(([, { text }]) => (text === '' ? [] : Buffer.byteLength(text)));
+    const sizes = (holder?: { pluginId: string }): number[] => [
+      ...this.#held.entries(holder).flatMap(([, { text }]) => (text === '' ? [] : Buffer.byteLength(text))),
+      ...[...this.#reserved].flatMap((row) => (!holder || row.pluginId === holder.pluginId ? row.sizes : [])),
+    ];
     const sum = (all: number[]): number => all.reduce((total, size) => total + size, 0);
     const [own, all] = [sizes({ pluginId }), sizes()];
     return { refs: own.length, bytes: sum(own), applicationRefs: all.length, applicationBytes: sum(all) };

@@ -56,6 +56,18 @@ test('a root reaches a sidecar only at its slot, for its holder, under the autho
   expect(() => call({ manifest: { ...MANIFEST, nativeProfiles: [] } })).toThrow('no exact sidecar native profile');
 });
 
+test('a number that no double holds reaches the sidecar as the plugin wrote it, beside a root', async () => {
+  const { leases, lease } = await leased();
+  const { body } = fillSidecarPackageRoots({
+    bindings: { library: { lease } },
+    request: { method: 'POST', body: '{"operation":"load","payload":{"id":9007199254740993}}' },
+    sidecarId: 'server',
+    manifest: MANIFEST,
+    resolve: (ref, binding) => leases.resolveForSidecar('window', 'own', ref, binding),
+  });
+  expect(body).toContain('"id":9007199254740993,');
+});
+
 test('one changed byte of the bundle ends the lease', async () => {
   const { root, call } = await leased();
   writeFileSync(join(root, 'lib/index.js'), 'onE');

@@ -1,7 +1,8 @@
 /** Puts the roots of leased packages into one call of a sidecar, at the slots that its manifest declares. */
+import { isJsonRecord } from '#contracts/plugin-api/secrets/json-pointer.ts';
 import { pluginSidecarPackageRootPackage } from '#contracts/plugin-api/sidecars/call-operations.ts';
 import { admittedPluginSidecarCallById } from '#contracts/plugin-api/sidecars/declarations.ts';
-import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import { parseJsonKeepingNumbers } from '#contracts/shared/json/kept-numbers.ts';
 import { packageAuthorityBindings, type PackageRootBinding } from './package-authority.ts';
 import { type LeasedPackage, PluginPackageLeases } from './package-leases.ts';
 
@@ -22,22 +23,22 @@ interface SidecarCall {
 
 type Members = Readonly<Record<string, unknown>>;
 
-export function envelopeOf({
-  method,
-  body,
-}: SidecarCall): { envelope: Members; operation: string | null; payload: Members } | null {
+export function envelopeOf(
+  { method, body }: SidecarCall,
+  parse: (text: string) => unknown = JSON.parse,
+): { envelope: Members; operation: string | null; payload: Members } | null {
   let envelope: unknown;
   try {
-    envelope = method === 'POST' && typeof body === 'string' ? JSON.parse(body) : null;
+    envelope = method === 'POST' && typeof body === 'string' ? parse(body) : null;
   } catch {
     return null;
   }
-  if (!isRecord(envelope)) return null;
+  if (!isJsonRecord(envelope)) return null;
   const { operation, payload } = envelope;
   return {
     envelope,
     operation: typeof operation === 'string' ? operation : null,
-    payload: isRecord(payload) ? payload : {},
+    payload: isJsonRecord(payload) ? payload : {},
   };
 }
 
@@ -91,6 +92,9 @@ export function fillSidecarPackageRoots<Request extends SidecarCall>(input: {
     }
     return [id, PluginPackageLeases.rootWith(leased.root, slot.subpath)];
   });
-  const payload = { ...parsed.payload, ...Object.fromEntries(roots) };
-  return { ...request, body: JSON.stringify({ ...parsed.envelope, payload }) };
+  // The plain parser takes any depth, so it judges the call; this one writes each number as the plugin did.
+  const kept = envelopeOf(request, parseJsonKeepingNumbers);
+  if (!kept) throw new SidecarPackageBindingError('sidecar_package_binding_invalid', 'the payload is nested too deep');
+  const payload = { ...kept.payload, ...Object.fromEntries(roots) };
+  return { ...request, body: JSON.stringify({ ...kept.envelope, payload }) };
 }

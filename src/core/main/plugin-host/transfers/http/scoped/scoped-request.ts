@@ -70,6 +70,7 @@ export async function runScopedHttpRequest(ports: ScopedRequestPorts, given: Sco
   const lease = ports.leases.open({ ...holder, sink: `http:${scope.id}`, values });
   const { timeoutMs = PLUGIN_HTTP_DEADLINES.unlessGivenMs } = options;
   const stopTimer = ports.clock.after(timeoutMs, () => controller.abort('timeout'));
+  const endReservation = ports.captured.reserve(holder.pluginId, reservation.captures);
   let response: Response | undefined;
   try {
     assertScopedHttpCurrent(control);
@@ -109,6 +110,7 @@ export async function runScopedHttpRequest(ports: ScopedRequestPorts, given: Sco
     return { status, ok, body: text, ...(read.truncated && { truncated: true as const }), headers, cookies };
   } finally {
     stopTimer();
+    endReservation();
     lease.close();
     if (response?.body?.locked === false) void response.body.cancel().catch(() => {});
   }

@@ -170,6 +170,16 @@ test('a credential is taken out of an answer, and serves where its declaration s
   expect(secrets.captured.held(call.pluginId).refs).toBe(1);
 });
 
+test('the room of a capture is taken while its request is under way', async () => {
+  const held: number[] = [];
+  const { send, secrets, call } = await start((_request, response) => {
+    held.push(secrets.captured.held(call.pluginId).refs);
+    response.end();
+  });
+  await refusalOf(() => send({ method: 'POST', responseCaptureIds: ['session'] }));
+  expect([...held, secrets.captured.held(call.pluginId).refs]).toEqual([1, 0]);
+});
+
 test('a call with a secret leaves its scope by no redirect', async () => {
   const inner = await startTestServer();
   const { server, secret, send } = await start(({ url }, response) => {
