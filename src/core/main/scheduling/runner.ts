@@ -176,47 +176,13 @@ export class PluginScheduleRunner {
   settle(runId: string, outcome: PluginScheduleOutcome, now: number, code?: string): ScheduleWriteResult {
     const run = this.live.find((live) => live.runId === runId);
     if (!run) return refusedSchedule(CODES.fenced, 'no such live run');
-    return this.#end(run, { outcome, code, counts: true }, () => {
-      const record = this.#journal.get(run.key);
-      if (!record) return refusedSchedule(CODES.notEnabled, 'no such record');
-      if (isFenced(run, record)) {
-        this.observeClosed(run, record, outcome, now, CODES.fenced);
-        return refusedSchedule(CODES.fenced, 'the run was fenced while it worked');
-      }
-      this.observeClosed(run, record, outcome, now, code);
-      return this.#applied(record, run, outcome, now, code);
-    });
+    return this.#end(run, { outcome, code, counts: true }, now);
   }
 
   /** Ends a run that will never report. Where the attempt doesn't count, its occurrence is still owed. */
-  close(
-    key: string,
-    outcome: PluginScheduleOutcome,
-    code: string | undefined,
-    now: number,
-    countAttempt: boolean,
-  ): void {
+  close(key: string, outcome: PluginScheduleOutcome, code: string, now: number, countAttempt: boolean): void {
     const run = this.#live.get(key);
-    if (!run) return;
-    this.#end(run, { outcome, code, counts: countAttempt }, () => {
-      const record = this.#journal.get(key);
-      if (!record) return;
-      const fenced = isFenced(run, record);
-      this.observeClosed(run, record, outcome, now, fenced ? CODES.fenced : code);
-      if (fenced) return;
-      if (countAttempt) {
-        this.#applied(record, run, outcome, now, code);
-        return;
-      }
-      this.#journal.commit({
-        ...record,
-        state: settledState(record),
-        lastOutcome: outcome,
-        lastOutcomeCode: code ?? outcome,
-        lastSettledAtMs: now,
-        revision: mintScheduleId(),
-      });
-    });
+    if (run) this.#end(run, { outcome, code, counts: countAttempt }, now);
   }
 
   observeClosed(
@@ -242,10 +208,9 @@ export class PluginScheduleRunner {
 
   reapExpired(now: number): void {
     const moment = this.#clock.monotonic();
-    for (const { key, endsAt, ending } of this.live) {
-      if (endsAt > moment) continue;
-      const { outcome, code, counts } = ending ?? { outcome: 'outcome_unknown', code: CODES.deadline, counts: true };
-      this.close(key, outcome, code, now, counts);
+    for (const run of this.live) {
+      if (run.endsAt > moment) continue;
+      this.#end(run, run.ending ?? { outcome: 'outcome_unknown', code: CODES.deadline, counts: true }, now);
     }
   }
 
@@ -277,14 +242,35 @@ export class PluginScheduleRunner {
   }
 
   /** An end that can't be written down is tried again at the next pass: the record would be "running" for good. */
-  #end<Answer>(run: LiveScheduleRun, ending: RunEnding, write: () => Answer): Answer {
+  #end(run: LiveScheduleRun, ending: RunEnding, now: number): ScheduleWriteResult {
+    const { outcome, code, counts } = ending;
+    let observe = null as (() => void) | null;
+    let answer: ScheduleWriteResult;
     this.#live.delete(run.key);
     try {
-      return this.#journal.transact(write);
+      answer = this.#journal.transact(() => {
+        const record = this.#journal.get(run.key);
+        if (!record) return refusedSchedule(CODES.notEnabled, 'no such record');
+        const fenced = isFenced(run, record);
+        observe = () => this.observeClosed(run, record, outcome, now, fenced ? CODES.fenced : code);
+        if (fenced) return refusedSchedule(CODES.fenced, 'the run was fenced while it worked');
+        if (counts) return this.#applied(record, run, outcome, now, code);
+        return this.#journal.commit({
+          ...record,
+          state: settledState(record),
+          lastOutcome: outcome,
+          lastOutcomeCode: code ?? outcome,
+          lastSettledAtMs: now,
+          revision: mintScheduleId(),
+        });
+      });
     } catch (error) {
       this.#live.set(run.key, { ...run, endsAt: this.#clock.monotonic(), ending });
       throw error;
     }
+    // Only now, or each further try would tell of the same end again.
+    observe?.();
+    return answer;
   }
 
   /** A run that couldn't be written down never began. */

@@ -194,18 +194,19 @@ it('a machine that slept leaves its windows their runs', async () => {
   expect(service.report(delivered[0]!.token.runId, 'succeeded').outcome).toBe('written');
 });
 
-it('an outcome that can’t be written down at once is not lost', async () => {
+it('an outcome that can’t be written down at once is not lost, and told once', async () => {
   const { service, delivered, open } = start();
   open('w');
   const { key } = written(service.enable(request()));
   await clock.advance(10 * MINUTE);
-  const change = vi.spyOn(service.journal, 'transact').mockImplementation(() => {
+  const change = vi.spyOn(service.journal, 'commit').mockImplementation(() => {
     throw new Error('EBUSY');
   });
   expect(() => service.report(delivered[0]!.token.runId, 'succeeded')).toThrow('EBUSY');
   change.mockRestore();
   await clock.advance(MINUTE);
   expect(service.journal.get(key)).toMatchObject({ state: 'scheduled', lastOutcome: 'succeeded' });
+  expect(service.history.all()).toHaveLength(1);
 });
 
 it('the oldest fitting window takes a task; one that changes its project loses its place and its runs', async () => {

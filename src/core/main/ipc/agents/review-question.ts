@@ -2,9 +2,8 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import type { ReviewClass, ReviewFacts } from '../../agents/containment/review/change-review.ts';
-import { shownText } from '../../plugin-host/permissions/disclosure.ts';
+import { question, shownText } from '../../plugin-host/permissions/disclosure.ts';
 import { VISIBLE_REVIEW_ITEMS } from '../../agents/containment/review/limits.ts';
-import { question } from '../../plugin-host/permissions/disclosure.ts';
 
 /** More would push the buttons off a small screen. */
 const LISTED = 12;

@@ -44,7 +44,7 @@ export class ContentLengthFrames {
     this.#buffered += bytes.length;
   }
 
-  nextFrame(): ProtocolFrame | undefined {
+  next(): ProtocolFrame | undefined {
     this.#header ??= this.#readHeader();
     if (this.#header === null || this.#buffered < this.#header.contentBytes) return undefined;
     const bytes = this.#header.contentBytes;

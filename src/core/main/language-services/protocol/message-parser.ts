@@ -1,5 +1,5 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import { ContentLengthFrames, decodeProtocolJson } from './frames.ts';
+import { ContentLengthFrames, decodeProtocolJson, type ProtocolFrame } from './frames.ts';
 
 /** A request, an answer or a notification; none of its members has been checked. */
 export type LspMessage = Readonly<Record<string, unknown>>;
@@ -10,6 +10,10 @@ export class LspMessageParser extends ContentLengthFrames {
 
   constructor() {
     super('LSP');
+  }
+
+  nextFrame(): ProtocolFrame | undefined {
+    return this.next();
   }
 
   adopt(value: unknown, bytes: number): LspMessage {

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { processStatusFields } from './status-fields.ts';
 
 /**
  * Whether a process with this id runs, also one of another person. An ended one keeps its id until its parent asks for
@@ -16,8 +17,8 @@ export function isProcessAlive(processId: number): boolean {
 function waitsForItsParent(processId: number): boolean {
   try {
     const status = readFileSync(`/proc/${processId}/stat`, 'latin1');
-    // The program's name stands in brackets and may itself hold any sign.
-    return /^[ZX]$/.test(status.charAt(status.lastIndexOf(')') + 2));
+    const [state] = processStatusFields(status);
+    return state === 'Z' || state === 'X';
   } catch {
     return false;
   }

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { GROUP_WATCH_MS } from './limits.ts';
+import { processStatusFields } from './status-fields.ts';
 
 /** What a child tells about its end. Node's `ChildProcess` has it. */
 export interface EndingChild {
@@ -83,8 +84,7 @@ function hasRunningMember(group: number): boolean {
 function stateInGroup(pid: string, group: number): 'running' | 'ended' | 'elsewhere' {
   try {
     const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    // The program's name stands in brackets and may itself hold any sign.
-    const [state, , memberOf] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    const [state, , memberOf] = processStatusFields(status);
     if (memberOf !== String(group)) return 'elsewhere';
     return state === 'Z' || state === 'X' ? 'ended' : 'running';
   } catch {

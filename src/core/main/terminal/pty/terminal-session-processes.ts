@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
+import { processStatusFields } from '../../platform/process/status-fields.ts';
 
 /** A program that keeps starting others is one step ahead of every list; after a few it is not. */
 const MAX_ROUNDS = 10;
@@ -41,8 +42,7 @@ function sessionMembers(leader: number): number[] {
     if (!/^\d+$/.test(entry)) return [];
     try {
       const status = readFileSync(`/proc/${entry}/stat`, 'latin1');
-      // The program's name stands in brackets and may itself hold any sign.
-      const [state, , , session] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+      const [state, , , session] = processStatusFields(status);
       return session === String(leader) && state !== 'Z' ? [Number(entry)] : [];
     } catch {
       return [];

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
+import { processStatusFields } from '../../../platform/process/status-fields.ts';
 import { createLinuxDescriptorAudit, type DescriptorAudit } from './descriptor-audit.ts';
 import { scopeMembers } from './scope-members.ts';
 
@@ -59,9 +60,8 @@ export function createLinuxScopeProbe(): ProcessTreeProbe {
 
 async function isRunning(pid: number): Promise<boolean> {
   const status = await readFile(path.join('/proc', String(pid), 'stat'), 'latin1').catch(() => '');
-  // The program's name stands in brackets and may itself hold any sign.
-  const state = status.slice(status.lastIndexOf(')') + 2)[0];
-  return state !== undefined && state !== 'Z' && state !== 'X';
+  const [state = ''] = processStatusFields(status);
+  return state !== '' && state !== 'Z' && state !== 'X';
 }
 
 export function defaultContainedProbes(platform: NodeJS.Platform): ContainedProbes {

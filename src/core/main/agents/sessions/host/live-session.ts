@@ -32,16 +32,19 @@ export function sessionBlockedState({
   return questions.some(isPending) ? 'awaiting-input' : null;
 }
 
-/** Nobody can answer what the tool no longer waits for. */
-export function openRequestsCancelled({
-  permissions,
-  questions,
-}: Pick<AgentSessionRecord, 'permissions' | 'questions'>): SessionPatch {
-  const settled = <Row extends { readonly status: string }>(rows: readonly Row[]): Row[] =>
-    rows.map((row) => (isPending(row) ? { ...row, status: 'cancelled' } : row));
+/** Nobody can answer what the tool no longer waits for: one request, or all. Empty where none of them is open. */
+export function openRequestsCancelled(
+  { permissions, questions }: Pick<AgentSessionRecord, 'permissions' | 'questions'>,
+  requestId?: string,
+): SessionPatch {
+  const isMeant = (id: string): boolean => requestId === undefined || id === requestId;
+  const openPermissions = permissions.filter((row) => isPending(row) && isMeant(row.requestId));
+  const openQuestions = questions.filter((row) => isPending(row) && isMeant(row.request.requestId));
+  const settled = <Row extends { readonly status: string }>(rows: readonly Row[], open: readonly Row[]): Row[] =>
+    rows.map((row) => (open.includes(row) ? { ...row, status: 'cancelled' } : row));
   return {
-    ...(permissions.some(isPending) && { permissions: settled(permissions) }),
-    ...(questions.some(isPending) && { questions: settled(questions) }),
+    ...(openPermissions.length > 0 && { permissions: settled(permissions, openPermissions) }),
+    ...(openQuestions.length > 0 && { questions: settled(questions, openQuestions) }),
   };
 }
 

@@ -4,7 +4,7 @@ import type { AgentPermissionRow, AgentSessionRecord } from '#contracts/shared/a
 import type { ExecutionMeasurement } from '#contracts/shared/ai-tasks/metrics.ts';
 import type { LiveSession, PermissionRequests, SessionPatch } from './contract.ts';
 import { agentSessionFailureCode } from './failure-code.ts';
-import { sessionBlockedState } from './live-session.ts';
+import { openRequestsCancelled, sessionBlockedState } from './live-session.ts';
 import { sessionPermissionMeasurement, sessionQuestionMeasurement } from './measurements.ts';
 
 export interface RequestPorts {
@@ -22,17 +22,8 @@ function stateAfter(record: AgentSessionRecord, rows: SessionPatch): SessionPatc
 
 /** Null when the request is settled by now. */
 export function requestWithdrawn(record: AgentSessionRecord, requestId: string): SessionPatch | null {
-  const permission = record.permissions.find((row) => row.requestId === requestId && row.status === 'pending');
-  const question = record.questions.find(
-    ({ request, status }) => request.requestId === requestId && status === 'pending',
-  );
-  if (!permission && !question) return null;
-  const cancelled = <Row extends { readonly status: string }>(rows: readonly Row[], open: Row | undefined): Row[] =>
-    rows.map((row) => (row === open ? { ...row, status: 'cancelled' } : row));
-  return stateAfter(record, {
-    ...(permission && { permissions: cancelled(record.permissions, permission) }),
-    ...(question && { questions: cancelled(record.questions, question) }),
-  });
+  const rows = openRequestsCancelled(record, requestId);
+  return Object.keys(rows).length === 0 ? null : stateAfter(record, rows);
 }
 
 /** Every call belongs into the session's queue. */

@@ -1,4 +1,8 @@
-import { ContentLengthFrames, decodeProtocolJson } from '../../../language-services/protocol/frames.ts';
+import {
+  ContentLengthFrames,
+  decodeProtocolJson,
+  type ProtocolFrame,
+} from '../../../language-services/protocol/frames.ts';
 
 export { encodeLspMessage as encodeDapMessage } from '../../../language-services/protocol/frames.ts';
 
@@ -6,6 +10,10 @@ export { encodeLspMessage as encodeDapMessage } from '../../../language-services
 export class DapMessageParser extends ContentLengthFrames {
   constructor() {
     super('DAP');
+  }
+
+  nextFrame(): ProtocolFrame | undefined {
+    return this.next();
   }
 
   adopt(value: unknown): unknown {

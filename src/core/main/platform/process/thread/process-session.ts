@@ -1,4 +1,5 @@
 import { readdir, readFile } from 'node:fs/promises';
+import { processStatusFields } from '../status-fields.ts';
 
 /**
  * Kills what is left of the session that a detached child led. A debugger gives its program a process group of its own,
@@ -10,8 +11,7 @@ export async function killSessionMembers(leader: number): Promise<void> {
   for (const id of (await readdir('/proc')).filter((name) => /^\d+$/.test(name))) {
     try {
       const status = await readFile(`/proc/${id}/stat`, 'latin1');
-      // The program's name stands in brackets and may itself hold any sign.
-      const [, , , session] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+      const [, , , session] = processStatusFields(status);
       if (session === String(leader)) process.kill(Number(id), 'SIGKILL');
     } catch {
       // It ended while the list was read.

@@ -153,7 +153,7 @@ export class PluginConfigTargetCatalogue implements ConfigTargetCatalogue {
   descriptorCurrent({ descriptor }: ConfigRuntimeBinding): boolean {
     if (!descriptor) return true;
     const origin = this.#descriptorOrigins.get(descriptor.originKey);
-    return origin !== undefined && passes(origin.assertCurrent);
+    return origin !== undefined && passes(() => origin.assertCurrent());
   }
 
   captureDescriptor(binding: ConfigRuntimeBinding | undefined): CapturedConfigDescriptor | null {
@@ -194,7 +194,7 @@ export class PluginConfigTargetCatalogue implements ConfigTargetCatalogue {
       recipe: held.recipe,
       assertCurrent: () => this.#assertOrigin(held.originKey, origin),
     };
-    return passes(captured.assertCurrent) ? Object.freeze(captured) : null;
+    return passes(() => captured.assertCurrent()) ? Object.freeze(captured) : null;
   }
 
   automationPlans(): readonly ConfigAutomationPlan[] {

@@ -1,6 +1,7 @@
 import { readdir, readFile, readlink } from 'node:fs/promises';
 import { onlyHeld } from './only-held.ts';
 import { processTree } from '../../../../platform/process/descendants.ts';
+import { processStatusFields } from '../../../../platform/process/status-fields.ts';
 
 async function parentTable(): Promise<Map<number, number>> {
   const parents = new Map<number, number>();
@@ -8,8 +9,7 @@ async function parentTable(): Promise<Map<number, number>> {
   await Promise.all(
     names.map(async (name) => {
       const status = await readFile(`/proc/${name}/stat`, 'utf8').catch(() => '');
-      // The program's name before it may hold blanks and brackets.
-      const parent = Number(status.slice(status.lastIndexOf(')') + 2).split(' ')[1] ?? Number.NaN);
+      const parent = Number(processStatusFields(status)[1]);
       if (Number.isSafeInteger(parent)) parents.set(Number(name), parent);
     }),
   );
