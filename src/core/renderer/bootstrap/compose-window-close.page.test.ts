@@ -21,6 +21,6 @@ test('a window that stays open because its close failed says why', async () => {
     runBackground: (_label: string, operation: () => Promise<unknown>) => void operation().catch(told),
   } as unknown as WindowClosePorts);
   requests.forEach((request) => request());
-  await vi.waitFor(() => expect(told).toHaveBeenCalledExactlyOnceWith(new Error('no answer')), 10_000);
+  await vi.waitFor(() => expect(told).toHaveBeenCalledExactlyOnceWith(new Error('no answer')));
   expect(closeCancelled).toHaveBeenCalledOnce();
 });

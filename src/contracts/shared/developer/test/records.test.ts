@@ -1,18 +1,11 @@
 import { expect, test } from 'vitest';
+import { finishSteps } from '#core/shared/lifecycle/steps.ts';
 import { coverageReportValidation } from './coverage-report.ts';
 import { isIdeGeneratedTest, isIdeGeneratedTestEvidence } from './generated-test.ts';
 import { IDE_TESTING_LIMITS } from './limits.ts';
 import { isTestPrepareRequestWire } from './requests.ts';
 import { sealedTestRunResult, testRunResultValidation } from './result-validation.ts';
 import { normalizeTestSourceLocation } from './runs.ts';
-import type { StepwiseCheck } from './sealing.ts';
-
-function verdict(check: StepwiseCheck): boolean {
-  for (;;) {
-    const step = check.next();
-    if (step.done) return step.value;
-  }
-}
 
 const scope = { kind: 'file', path: 'a.ts', selector: null };
 const file = (...lines: number[]) => ({ path: 'a.ts', lines: lines.map((line) => ({ line, hits: 1 })) });
@@ -75,7 +68,7 @@ test.for([
   { files: [file(3, 3)] },
   { files: Object.defineProperty([], 0, { get: () => file(1) }) },
 ])('coverage with %j is refused', (rest) => {
-  expect(verdict(coverageReportValidation(coverage(rest), true))).toBe(false);
+  expect(finishSteps(coverageReportValidation(coverage(rest), true))).toBe(false);
 });
 
 test.for([
@@ -85,12 +78,12 @@ test.for([
   { coverage: { report: coverage(), currentFiles: [1] } },
 ])('a result with %j is refused', (rest) => {
   const value = result(rest);
-  expect([verdict(testRunResultValidation(value, true)), sealedTestRunResult(value)]).toEqual([false, null]);
+  expect([finishSteps(testRunResultValidation(value, true)), sealedTestRunResult(value)]).toEqual([false, null]);
 });
 
 test('a sealed result is read-only to its leaves, and still valid', () => {
   const value = result();
-  expect([verdict(testRunResultValidation(value, true)), verdict(testRunResultValidation(value))]).toEqual([
+  expect([finishSteps(testRunResultValidation(value, true)), finishSteps(testRunResultValidation(value))]).toEqual([
     true,
     true,
   ]);

@@ -1,36 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { pluginNativeChannels as rows } from '#contracts/shared/channels/plugins/processes.ts';
+import { gitProvider } from '../../plugin-host/runtime/native/testing.ts';
 import { registerProcessIpc } from './native-channels.ts';
 import type { NativeChannelPorts } from './native-contract.ts';
-
-const digest = `sha256:${'1'.repeat(64)}`;
-const contracts = [{ consumerVersion: 2, digest }];
-const GIT_PROVIDER = {
-  id: 'git',
-  services: { provides: [{ name: 'vorn.vcs.git', version: 2, contractDigest: digest, contracts }] },
-  nativeOperations: {
-    tools: [
-      {
-        id: 'git',
-        command: 'git',
-        argvPrefix: ['-c', 'core.quotepath=false', '-c', 'core.longpaths=true'],
-        env: { GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: '', SSH_ASKPASS: '', GIT_OPTIONAL_LOCKS: '0' },
-      },
-    ],
-    operations: [
-      {
-        id: 'commit',
-        tool: 'git',
-        effect: 'write',
-        cwd: 'bound-root',
-        profile: 'process.exec.index',
-        argv: [{ literal: 'commit' }, { literal: '--no-edit' }],
-        stdin: 'none',
-      },
-    ],
-  },
-};
 
 test('a commit in a folder that is not granted is refused without its path', async () => {
   const handlers = new Map<unknown, (...values: unknown[]) => Promise<unknown>>();
@@ -42,7 +15,7 @@ test('a commit in a folder that is not granted is refused without its path', asy
       authorizeExec: () => 'git',
       installationFor: () => 'installation',
       ownerOf: () => 'window',
-      manifestFor: () => GIT_PROVIDER,
+      manifestFor: () => gitProvider(),
       nativeOutput: { bundled: () => true, outputCatalogue: [], projector: () => undefined },
       jobs: {
         ownExec: (_page: unknown, _pluginId: string, _runId: string, work: (signal: AbortSignal) => unknown) =>

@@ -43,6 +43,8 @@ function turns() {
 }
 
 const permission = { requestId: 'r1', toolName: 'Bash', argumentsText: '{"command":"ls"}', cwd: '/' };
+const options = ['a', 'b'].map((id) => ({ id, label: id.toUpperCase() }));
+const question = { id: 'q', prompt: 'Which?', mode: 'single', options, allowOther: false } as const;
 
 test('a turn runs, waits for the person and ends; all of it is in the record and can be read again', async () => {
   const { calls, onTurn } = turns();
@@ -208,8 +210,6 @@ test('an interrupt reaches a turn that is still on its way to the tool', async (
 test('what the tool no longer waits for is closed without the person', async () => {
   const { tool, send, stored, quiet } = await started();
   await send('Go');
-  const options = ['a', 'b'].map((id) => ({ id, label: id }));
-  const question = { id: 'q', prompt: 'Which?', mode: 'single', options, allowOther: false } as const;
   tool.say('permission-request', permission);
   tool.say('question-request', { requestId: 'own', questions: [question] });
   tool.events.withdrawn('r1');
@@ -227,12 +227,7 @@ test('what the tool no longer waits for is closed without the person', async () 
 test('the host’s own question waits for the person; giving it up ends the session', async () => {
   const { host, tool, identity, stored, quiet } = await started();
   const secret = `ghp_${'a'.repeat(36)}`;
-  const options = [
-    { id: 'a', label: 'A' },
-    { id: 'b', label: 'B' },
-  ];
-  const question = { id: 'q', prompt: `Use ${secret}?`, mode: 'single', options, allowOther: false };
-  const request = { requestId: 'ask-1', questions: [question] };
+  const request = { requestId: 'ask-1', questions: [{ ...question, prompt: `Use ${secret}?` }] };
   const asked = host.ask(identity, request, SIGNAL);
   tool.message('meanwhile');
   await quiet();
@@ -255,11 +250,6 @@ test('the host’s own question waits for the person; giving it up ends the sess
 test('a question that the tool has withdrawn is closed when the person answers it', async () => {
   const { host, tool, identity, send, stored, quiet } = await started();
   await send('Go');
-  const options = [
-    { id: 'a', label: 'A' },
-    { id: 'b', label: 'B' },
-  ];
-  const question = { id: 'q', prompt: 'Which?', mode: 'single', options, allowOther: false } as const;
   tool.say('question-request', { requestId: 'own', questions: [question] });
   await quiet();
   expect(stored()).toMatchObject({ state: 'awaiting-input', questions: [{ status: 'pending' }] });

@@ -28,6 +28,7 @@ import { rootedStreamFold } from './output/stream-fold.ts';
 import { ObjectBoundaries, signedStreamProjection } from './output/stream-projection.ts';
 import { PluginProcessQuota } from './quota.ts';
 import { PluginNativeOperationRunner } from './runner.ts';
+import { gitProvider } from './testing.ts';
 
 const streamRegistry = () => new PluginTextStreamRegistry(new PluginTextStreamRoom());
 
@@ -311,31 +312,7 @@ describe('runner', () => {
     [{ profile: 'process.exec' }, false],
     [{ params: [{ name: 'extra', type: 'text' }] }, false],
   ])('knows a commit of the index: %j', (change, expected) => {
-    const digest = `sha256:${'1'.repeat(64)}`;
-    const env = { GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: '', SSH_ASKPASS: '', GIT_OPTIONAL_LOCKS: '0' };
-    const commit = {
-      ...streams,
-      id: 'commit',
-      tool: 'git',
-      effect: 'write',
-      cwd: 'bound-root',
-      profile: 'process.exec.index',
-    };
-    const manifest = {
-      id: 'git',
-      services: {
-        provides: [
-          { name: 'vorn.vcs.git', version: 2, contractDigest: digest, contracts: [{ consumerVersion: 2, digest }] },
-        ],
-      },
-      nativeOperations: {
-        tools: [
-          { id: 'git', command: 'git', argvPrefix: ['-c', 'core.quotepath=false', '-c', 'core.longpaths=true'], env },
-        ],
-        operations: [{ ...commit, argv: [{ literal: 'commit' }, { literal: '--no-edit' }], ...change }],
-      },
-    };
-    expect(isSignedGitIndexCommit(manifest, 'git', 'git', 'commit')).toBe(expected);
+    expect(isSignedGitIndexCommit(gitProvider(change), 'git', 'git', 'commit')).toBe(expected);
   });
 });
 

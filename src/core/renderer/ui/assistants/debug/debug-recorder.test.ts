@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest';
 import type { DebugRecordingCapability } from '#contracts/shared/debug/recording.ts';
 import { DebugRecorder } from './debug-recorder.ts';
 
-const PATIENCE = { timeout: 10_000 };
 const AVAILABLE: DebugRecordingCapability = { available: true, provider: 'js-debug', reason: null };
 
 test('a recording that is cancelled before it reaches the host runs nothing', async () => {
@@ -33,14 +32,14 @@ test('a recording that is cancelled before it reaches the host runs nothing', as
   });
 
   const probed = recorder.recordAndRun();
-  await vi.waitFor(() => expect(host.debugRecordingCapability).toHaveBeenCalled(), PATIENCE);
+  await vi.waitFor(() => expect(host.debugRecordingCapability).toHaveBeenCalled());
   await recorder.cancel();
   capability.resolve(AVAILABLE);
   await probed;
   expect(host.debugStartAdmission).not.toHaveBeenCalled();
 
   const admitted = recorder.recordAndRun();
-  await vi.waitFor(() => expect(host.debugStartAdmission).toHaveBeenCalled(), PATIENCE);
+  await vi.waitFor(() => expect(host.debugStartAdmission).toHaveBeenCalled());
   await recorder.cancel();
   admission.resolve('ticket');
   await admitted;

@@ -93,16 +93,16 @@ test('a second application reaches the first one’s gateway, and takes over whe
 test('the gateway moves to the port that the person has set', async () => {
   const { application, port, credentials } = await machine();
   const other = await freePort();
-  let setting: unknown;
-  const service = application('one', { setting: () => setting });
+  const setting = vi.fn((): unknown => undefined);
+  const service = application('one', { setting });
   expect(await service.acquire('a')).toMatchObject({ role: 'leader', endpoint: `http://127.0.0.1:${port}/mcp` });
   const { full } = await credentials.ensure(PROJECT);
-  setting = other;
+  setting.mockReturnValue(other);
   await vi.waitFor(() => connectAgent(other, full), 20_000);
   await expect(connectAgent(port, full)).rejects.toThrow();
   // One that can't be used leaves it where it is.
-  setting = 1;
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  setting.mockReset().mockReturnValue(1);
+  await vi.waitFor(() => expect(setting.mock.calls.length).toBeGreaterThan(4));
   await connectAgent(other, full);
 });
 
