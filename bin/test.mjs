@@ -14,8 +14,8 @@ delete environment.npm_lifecycle_event;
 // Most tests have a home folder of their own, where Go would compile its whole standard library again.
 environment.GOCACHE ??= join(root, 'node_modules/.cache/go');
 const folders = process.argv.slice(2).map((folder) => relative(root, resolvePath(process.env.INIT_CWD ?? '', folder)));
-/** An application with its browser and display keeps about two processors busy. */
-const applicationsAtOnce = Math.max(1, Math.floor(availableParallelism() / 2));
+/** An application with its browser and display keeps about one and a half processors busy. */
+const applicationsAtOnce = Math.max(1, Math.floor(availableParallelism() / 1.5));
 
 /**
  * The Pythons themselves in place of pyenv's stand-ins, each call of which runs some thirty shell scripts. Every
