@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './test/longest-first.ts';
+import { workerBundles } from './test/worker-bundles.ts';
 
 /** The installed browser: page tests run in the one that people use. */
 function installedBrowser(): string | undefined {
@@ -56,6 +57,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [workerBundles()],
         test: {
           name: 'page',
           setupFiles: ['test/patience.ts'],
