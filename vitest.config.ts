@@ -22,6 +22,7 @@ const pure = ['contracts', 'core/shared', 'core/renderer', 'core/bridge', 'produ
 const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
 
 const endToEnd = {
+  globalSetup: ['test/bundled.ts'],
   setupFiles: ['test/patience.ts', 'test/displays.ts'],
   environment: 'node',
   testTimeout: 180_000,
@@ -37,6 +38,7 @@ export default defineConfig({
       {
         test: {
           name: 'node',
+          globalSetup: ['test/bundled.ts'],
           setupFiles: ['test/patience.ts'],
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'],
           exclude: [...withApplication, ...pure],
