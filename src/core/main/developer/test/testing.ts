@@ -60,7 +60,9 @@ export async function startTestingHost(files: Readonly<Record<string, string>>) 
   vi.stubEnv('TMPDIR', reports);
   onTestFinished(() => void vi.unstubAllEnvs());
   for (const [name, source] of Object.entries(WORKERS))
-    writeFiles(host.built, { [`host/workers/${name}.js`]: `import '${bundled(new URL(source, import.meta.url)).href}';` });
+    writeFiles(host.built, {
+      [`host/workers/${name}.js`]: `import '${bundled(new URL(source, import.meta.url)).href}';`,
+    });
   const printed = new Map<string, string>();
   const exits = new Map<string, number>();
   api.onPtyData(({ id, data }) => {

@@ -57,7 +57,9 @@ export async function startLanguageHost(
   mkdirSync(realFolder);
   symlinkSync(realFolder, folder, 'junction');
   for (const [name, source] of Object.entries(WORKERS))
-    writeFiles(host.built, { [`host/workers/${name}.js`]: `import '${bundled(new URL(source, import.meta.url)).href}';` });
+    writeFiles(host.built, {
+      [`host/workers/${name}.js`]: `import '${bundled(new URL(source, import.meta.url)).href}';`,
+    });
   const getPath = shell.getPath.bind(shell);
   shell.getPath = (name) => (name === 'app' ? APPLICATION : getPath(name));
   const fetch = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('offline'));
