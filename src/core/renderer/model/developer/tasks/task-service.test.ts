@@ -63,6 +63,12 @@ test('a shared dependency runs once and first, and each input is asked for once'
   expect(happened).toContain('prepare left two#1 one#2');
 });
 
+test('a TypeScript task is also found with its project file in the name', async () => {
+  const { service, run } = setUp({ 'tsc: build': {} });
+  await run('tsc: build - tsconfig.json');
+  expect(service.runs()).toMatchObject([{ label: 'tsc: build' }]);
+});
+
 test('nothing runs after a dependency that failed, in a circle, or with an input that cannot be asked for', async () => {
   const { service, terminal, terminals, happened, run } = setUp({
     top: { dependsOn: ['first', 'second'], dependsOrder: 'sequence' },

@@ -52,12 +52,13 @@ export class TaskService {
    * Answers as soon as the run exists, before its dependencies have ended; null when the person cancels a question.
    * A background task that runs already is that run. Rejects with "task_unknown" or "task_dependency_cycle".
    */
-  async runTask(root: string, label: string, options: RunTaskOptions = {}): Promise<TaskRunRecord | null> {
+  async runTask(root: string, name: string, options: RunTaskOptions = {}): Promise<TaskRunRecord | null> {
     const isOpen = (): boolean => !this.#disposal;
     const catalog = isOpen() ? await this.#ports.host.devTasksCatalog(root) : null;
     if (!catalog || !isOpen()) return null;
-    const entry = entryOf(catalog, label);
+    const entry = entryOf(catalog, name) ?? entryOf(catalog, name.replace(PROJECT_FILE_SUFFIX, ''));
     if (!entry) throw new Error('task_unknown');
+    const { label } = entry;
     if (findTaskDependencyCycle(label, (each) => entryOf(catalog, each)?.task.dependsOn)) {
       throw new Error('task_dependency_cycle');
     }
@@ -227,6 +228,9 @@ export class TaskService {
     }
   }
 }
+
+/** Launch files written for other editors name the tasks of TypeScript with it. */
+const PROJECT_FILE_SUFFIX = / - tsconfig\.json$/;
 
 function entryOf({ entries }: TaskCatalog, label: string): TaskEntry | undefined {
   return entries.find((each) => each.label === label);
