@@ -23,7 +23,6 @@ function setUp(tasks: Record<string, object>, hostAnswers: Promise<unknown> = Pr
         await hostAnswers;
         return { ok: true, label, commandPreview: '', args: [], runToken: label, cwd: '/p' };
       },
-      devTasksPrepareAssistantCommand: async () => ({ ok: false, failureCode: 'task_shell_cancelled' }),
       devTasksDiscard: async (token) => void happened.push(`discard ${token}`),
     },
     clock: systemClock,

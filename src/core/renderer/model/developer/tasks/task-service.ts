@@ -1,8 +1,6 @@
 import type { IdeRuntimeOrigin, IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
-import type { AssistantCommandPrepareRequest } from '#contracts/shared/channels/developer/tasks.ts';
 import type { TaskCatalog, TaskDefinition, TaskEntry, TaskPrepareAnswer } from '#contracts/shared/developer/tasks.ts';
 import { findTaskDependencyCycle } from '#core/shared/developer/tasks/dependency-cycle.ts';
-import { readTask } from '#core/shared/developer/tasks/task-document.ts';
 import { captureIdeRuntimeSource } from '#core/shared/plugin-api/evidence/runtime-capture.ts';
 import { collectTaskInputs } from './collect-inputs.ts';
 import type { RunTaskOptions, TaskRunRecord, TaskServicePorts } from './contract.ts';
@@ -65,16 +63,6 @@ export class TaskService {
     const inputs = await collectTaskInputs(catalog, label, isOpen, this.#ports.questions, options.inputs);
     if (!inputs) return null;
     return this.#runEntry(entry, { root, catalog, file: options.file, inputs, runs: new Map(), started: [] }).record;
-  }
-
-  /** Runs a command line that an assistant proposed, as a shell task. Only for one that the person chose. */
-  async runAssistantCommand(request: AssistantCommandPrepareRequest): Promise<TaskRunRecord | null> {
-    const task = readTask({ label: request.label, type: 'shell', command: request.command }, '');
-    if (!task || this.#disposal) return null;
-    const run = this.#create(request.root, task);
-    const prepare = () => this.#ports.host.devTasksPrepareAssistantCommand(request);
-    await this.#launch(run, prepare, () => this.runAssistantCommand(request)).catch((error) => failWith(run, error));
-    return run.record;
   }
 
   /** True once the run is ready, false once it has ended without being so. It has no time-out. */
