@@ -200,8 +200,11 @@ test('an inspection tells of each target, and has another revision as soon as on
 
 test('several inspections of many targets fit into the short queue of the parser processes', async () => {
   let waiting = 0;
+  const unused = () => Promise.reject(new Error('unused'));
   const { applier, write } = host({
     configInspector: {
+      planCst: unused,
+      planProduct: unused,
       async inspect() {
         waiting += 1;
         const isRefused = waiting > 18;

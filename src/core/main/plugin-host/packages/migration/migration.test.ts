@@ -199,7 +199,8 @@ it('migrates nothing while the state file is of a newer version', async () => {
 });
 
 it('leaves a catalog its long numbers', () => {
-  const row = { packageId: 'notes', catalogs: [], field: 'keyFile', relink: { key: 'key', value: 'relink-required' } };
+  const relink = { key: 'key', value: 'relink-required' } as const;
+  const row = { packageId: 'notes', catalogs: [], field: 'keyFile', relink };
   const text = '{ "schemaVersion": 1, "items": [{ "id": 9007199254740993, "keyFile": "/id" }] }';
   expect(relinkLegacyCredentialCatalog(row, text)).toMatchObject({ text: expect.stringContaining('9007199254740993') });
 });

@@ -4,11 +4,11 @@ import type { ServiceRefChildSet } from '../holdings/children.ts';
 import { PluginMainServiceEventDelivery } from './event-delivery.ts';
 
 test('what an event has lent outlives another choice, and ends with its provider', async () => {
-  const posted: { readonly eventId?: unknown }[] = [];
+  const posted: unknown[] = [];
   const closed: string[] = [];
   const delivery = new PluginMainServiceEventDelivery({
     idPrefix: 'sevt:',
-    post: (message) => posted.push(message),
+    post: (message) => posted.push((message as { readonly eventId?: unknown }).eventId),
     refs: { closeChild: async ({ receiver }) => closed.push(receiver) },
     reportFailure: () => undefined,
   });
@@ -36,10 +36,10 @@ test('what an event has lent outlives another choice, and ends with its provider
   add('first');
   add('second');
   await expect.poll(() => posted.length).toBe(2);
-  delivery.ack(String(posted[0]!.eventId));
+  delivery.ack(String(posted[0]));
   isChosen = false;
   delivery.reconcile();
-  delivery.ack(String(posted[1]!.eventId));
+  delivery.ack(String(posted[1]));
   expect(closed).toEqual([]);
   isLive = false;
   delivery.reconcile();

@@ -202,9 +202,10 @@ export class WorkerProvidedServices {
     if (!provider) return;
     const operations = Array.from(this.#provided.values(), ({ contract }) => Object.values(contract.operations)).flat();
     const members = new Set(operations.map(({ handle }) => membersOf(handle)['close']));
+    const closers = [...members].filter((member) => typeof member === 'string');
     const closing = [
       ...localHandlesIn(answer).map(({ handle }) => provider.callback(handle, [])),
-      ...Array.from(members, (member) => typeof member === 'string' && lateFactoryCleanup(provider, member)(answer)),
+      ...closers.map((member) => lateFactoryCleanup(provider, member)(answer)),
     ];
     for (const end of await Promise.allSettled(closing)) {
       if (end.status === 'rejected') this.#options.onError?.(end.reason);
