@@ -170,7 +170,16 @@ export class ClientPool {
       schemaContent: options.fetch && schemaContentReader(options, retire.signal),
       signal: retire.signal,
     });
-    const entry: Entry = { key, start, context, retire, retired: retire.signal, client: null, cancelIdle: null, holds: 0 };
+    const entry: Entry = {
+      key,
+      start,
+      context,
+      retire,
+      retired: retire.signal,
+      client: null,
+      cancelIdle: null,
+      holds: 0,
+    };
     this.#clients.set(key, entry);
     start.then(
       (client) => (entry.client = client),
