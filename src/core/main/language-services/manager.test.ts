@@ -92,6 +92,21 @@ describe('processes', () => {
     await expect.poll(() => posixProcessGroupExists(pid)).toBe(false);
   });
 
+  test('that a debugger needs stay without documents until it has ended', async () => {
+    const [config] = [scriptedServer('a')];
+    const { manager, clock, root, documentOf, stateOf } = setUp([config]);
+    const debugging = new AbortController();
+    await manager.javaDebugPorts().client(config, root, debugging.signal);
+    const { pid } = await stateOf();
+    manager.closeDocument(documentOf().filePath);
+    await clock.advance(IDLE_MS);
+    expect(await stateOf()).toMatchObject({ pid });
+    manager.closeDocument(documentOf().filePath);
+    debugging.abort();
+    await clock.advance(IDLE_MS);
+    await expect.poll(() => posixProcessGroupExists(pid)).toBe(false);
+  });
+
   test.each([
     [IDLE_MS, 1],
     [0, 0],
