@@ -112,7 +112,7 @@ test('a generated test is accepted if it covers a new line and notices a fault t
     };
     const check = (change: object = {}) =>
       ide.verify({ verifier: 'builtin/ide-generated-test', test: { ...generated, ...change } } as never);
-    expect((await check()).generatedTest).toMatchObject(generatedTest);
+    expect(await check()).toMatchObject({ generatedTest });
     expect(await check({ source: `${source}\n` })).toMatchObject({
       outcome: 'failed',
       reasonCode: 'ide_generated_test_artifact_mismatch',
