@@ -87,35 +87,43 @@ test('a fix is proved by a test that fails without it', async () => {
 
 const GOOD_TEST = testFile('TestNegative', 'Sign(-5) != -1');
 
-const GENERATED: readonly (readonly [string, object])[] = [
-  [GOOD_TEST, { accepted: true, coveredLinesAdded: [5], mutationsCaught: 1, before: null, after: GOOD_TEST }],
-  [testFile('TestNegative', 'Sign(-5) == 7'), { accepted: false, reason: 'The test notices no fault', after: null }],
-  [testFile('TestNegative', 'Sign(5) != 1'), { accepted: false, reason: 'The test covers none of the lines' }],
-];
-
-test('a generated test is accepted if it covers a new line and notices a fault there', async () => {
+test.each<[string, string, object]>([
+  [
+    'covers a line and notices a fault there',
+    GOOD_TEST,
+    { accepted: true, coveredLinesAdded: [5], mutationsCaught: 1, before: null, after: GOOD_TEST },
+  ],
+  [
+    'notices no fault',
+    testFile('TestNegative', 'Sign(-5) == 7'),
+    { accepted: false, reason: 'The test notices no fault', after: null },
+  ],
+  [
+    'covers no new line',
+    testFile('TestNegative', 'Sign(5) != 1'),
+    { accepted: false, reason: 'The test covers none of the lines' },
+  ],
+])('a generated test that %s', async (_name, source, generatedTest) => {
   const ide = await startIdeTools(GO);
   await ide.chooseToolchain('go');
-  for (const [source, generatedTest] of GENERATED) {
-    await ide.write('negative_test.go', source);
-    await ide.scan();
-    const generated = {
-      schema: 'ide.generated-test@1',
-      id: 'one',
-      revision: '1',
-      testPath: 'negative_test.go',
-      runner: 'go-test',
-      source,
-      selector: 'TestNegative',
-      target: { path: 'sign.go', uncoveredLines: [5] },
-      style: { referencePath: 'sign_test.go', fixtureNames: [], naming: 'TestName' },
-    };
-    const check = (change: object = {}) =>
-      ide.verify({ verifier: 'builtin/ide-generated-test', test: { ...generated, ...change } } as never);
-    expect(await check()).toMatchObject({ generatedTest });
-    expect(await check({ source: `${source}\n` })).toMatchObject({
-      outcome: 'failed',
-      reasonCode: 'ide_generated_test_artifact_mismatch',
-    });
-  }
+  await ide.write('negative_test.go', source);
+  await ide.scan();
+  const generated = {
+    schema: 'ide.generated-test@1',
+    id: 'one',
+    revision: '1',
+    testPath: 'negative_test.go',
+    runner: 'go-test',
+    source,
+    selector: 'TestNegative',
+    target: { path: 'sign.go', uncoveredLines: [5] },
+    style: { referencePath: 'sign_test.go', fixtureNames: [], naming: 'TestName' },
+  };
+  const check = (change: object = {}) =>
+    ide.verify({ verifier: 'builtin/ide-generated-test', test: { ...generated, ...change } } as never);
+  expect((await check()).generatedTest).toMatchObject(generatedTest);
+  expect(await check({ source: `${source}\n` })).toMatchObject({
+    outcome: 'failed',
+    reasonCode: 'ide_generated_test_artifact_mismatch',
+  });
 });
