@@ -43,11 +43,12 @@ test('data older than its package is migrated first; an update carries a note, a
   await page.evaluate(`vorn.pluginsSetEnabled('notes', true)`);
   await expect.poll(() => listed(application), { timeout: 60_000 }).toEqual(['notes 2.0.0']);
   expect(readFileSync(note, 'utf8')).toBe('milk!');
+  const before = filesOf(dirname(data));
 
   const failing = migrating(3, `await context.storage.remove('note.txt'); throw new Error('no');`);
   expect(await update(application, failing)).toContain('migration_failed');
   expect(await listed(application)).toEqual(['notes 2.0.0']);
-  expect(filesOf(dirname(data))).toEqual({ [join('notes', 'note.txt')]: 'milk!' });
+  expect(filesOf(dirname(data))).toEqual(before);
 
   await using server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
   await once(server, 'listening');

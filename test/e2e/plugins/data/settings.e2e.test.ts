@@ -30,8 +30,14 @@ test('settings go from the screen and the card to a running plugin and back, out
       return config ? [{ file, content, config }] : [];
     })[0];
 
+  await openPlugins(application);
+  await card().getByRole('button', { name: 'Settings' }).click();
+  expect(await card().getByRole('button', { name: 'Uninstall' }).count()).toBe(0);
+  await field('Dial label').fill('dim');
+  await field('Dial label').press('Enter');
   await openSettings();
-  await pluginSays('Dials: plain, 3, false; heard: nothing');
+  await expect.poll(() => field('Dial label').inputValue()).toBe('dim');
+  await pluginSays('Dials: dim, 3, false; heard: nothing');
   await field('Dial label').fill('bright');
   await field('Dial label').press('Enter');
   await field('Dial light').check();
@@ -42,14 +48,6 @@ test('settings go from the screen and the card to a running plugin and back, out
   await expect.poll(() => stored()?.config).toEqual({ label: 'bright', level: 8, lit: true });
   await expect.poll(() => field('Dial level').inputValue()).toBe('8');
   await application.takePicture('plugin-settings');
-
-  await openPlugins(application);
-  await card().getByRole('button', { name: 'Settings' }).click();
-  expect(await card().getByRole('button', { name: 'Uninstall' }).count()).toBe(0);
-  await field('Dial label').fill('dim');
-  await field('Dial label').press('Enter');
-  await openSettings();
-  await expect.poll(() => field('Dial label').inputValue()).toBe('dim');
 
   await application.kill();
   const { file, content, config } = stored()!;
