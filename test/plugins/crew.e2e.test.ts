@@ -74,3 +74,21 @@ test('a consumer’s command asks which provider, then runs; a second window doe
   await go(second);
   await expect.poll(linesOf(second), { timeout: 60_000 }).toEqual(ran);
 }, 240_000);
+
+test('three files that are opened while their handler starts all get a tab', async () => {
+  const sample = await bundleSamplePlugin('almanac', makeProject());
+  const names = ['a.csv', 'b.csv', 'c.csv'];
+  const folder = makeProject(Object.fromEntries(names.map((name) => [name, `In ${name},1\n`])));
+  await using application = await startApplication({ folder, builtinPackages: [sample.folder] });
+  const { page } = application;
+  for (const name of names) await page.getByRole('treeitem', { name }).waitFor();
+  // In one turn, so that the plugin can't have started in between.
+  await page.evaluate(`for (const row of document.querySelectorAll('[role=treeitem]'))
+    if (row.textContent.endsWith('.csv'))
+      for (const [type, detail] of [['click', 1], ['click', 2], ['dblclick', 2]])
+        row.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));`);
+  for (const name of names) {
+    await new Editing(application).tab(name).click();
+    await page.locator('.plugin-file-view td', { hasText: `In ${name}` }).waitFor();
+  }
+}, 240_000);

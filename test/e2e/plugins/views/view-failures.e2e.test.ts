@@ -10,13 +10,9 @@ import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 const patience = { timeout: 60_000 };
 
-/** Opened while the plugin starts. */
-const AT_ONCE = ['a.csv', 'b.csv', 'c.csv'];
-
 /** The sample never answers the save of a file whose name ends with "silent.csv". */
 const running = startOnce(async () => {
   const folder = makeFolder({
-    ...Object.fromEntries(AT_ONCE.map((name) => [name, `In ${name},1\n`])),
     'tides.csv': 'Brest,7\n',
     'first-silent.csv': 'Calais,5\n',
     'second-silent.csv': 'Calais,5\n',
@@ -38,25 +34,6 @@ const running = startOnce(async () => {
     [Symbol.asyncDispose]: endingWith(application, folder),
   };
 });
-
-test('three files that are opened while their handler starts all get a tab', async () => {
-  const { application, editing } = await running();
-  const { page } = application;
-  for (const name of AT_ONCE) await page.getByRole('treeitem', { name }).waitFor();
-  // In one turn, so that the plugin can't have started in between.
-  await page.evaluate(`for (const row of document.querySelectorAll('[role=treeitem]'))
-    if (${JSON.stringify(AT_ONCE)}.some((name) => row.textContent.endsWith(name)))
-      for (const [type, detail] of [['click', 1], ['click', 2], ['dblclick', 2]])
-        row.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));`);
-  for (const name of AT_ONCE) {
-    await editing.tab(name).click();
-    await page.locator('.plugin-file-view td', { hasText: `In ${name}` }).waitFor();
-  }
-  for (const name of AT_ONCE) {
-    await editing.tab(name).getByTitle('Close').click();
-    await editing.tab(name).waitFor({ state: 'detached' });
-  }
-}, 180_000);
 
 test('a drawn file follows a rename with its unsaved text; a save that is never answered leaves it unsaved', async () => {
   const { application, folder, editing, read, addRowTo } = await running();
