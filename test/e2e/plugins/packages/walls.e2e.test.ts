@@ -112,11 +112,9 @@ class Plugins {
       globalThis.outcome = undefined;
       globalThis.observer?.disconnect();
       const known = new Set(document.querySelectorAll('*'));
-      globalThis.observer = new MutationObserver((changes) => {
-        for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
-          for (const one of node.querySelectorAll ? [node, ...node.querySelectorAll('*')] : [node.parentElement]) {
-            if (one && !known.has(one) && !one.children.length && one.textContent.includes('${id}.${deed} = ')) outcome = one.textContent;
-          }
+      globalThis.observer = new MutationObserver(() => {
+        for (const one of document.querySelectorAll('*')) {
+          if (!known.has(one) && !one.children.length && one.textContent.includes('${id}.${deed} = ')) outcome = one.textContent;
         }
       });
       observer.observe(document.body, { childList: true, subtree: true });
