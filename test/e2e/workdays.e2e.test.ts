@@ -260,7 +260,8 @@ test.for([PYTHON, GO])('a day in $name', { timeout: LONG }, async (day) => {
   await summary.getByText('0 passed, 1 failed').waitFor();
   await editing.open(day.library);
   await replaceLine(day.mended);
-  await editing.tab(day.test).first().click();
+  // The terminal of the tests has its name too.
+  await editing.tab(new RegExp(`^${day.test}`)).click();
   await marks.first().click();
   await summary.getByText('1 passed, 0 failed').waitFor();
 });

@@ -3,6 +3,7 @@ import { delimiter, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
+import { makeProject } from '../../driver/fixture.ts';
 import { parentOf } from '../../driver/processes.ts';
 import { projectsInTurn } from '../../driver/projects.ts';
 import { lacks, program } from '../../program.ts';
@@ -18,16 +19,11 @@ const level = heightAt(3);
 process.stdout.write('level ' + level + '\\n');
 `;
 
-const openProject = projectsInTurn((folder) => {
-  const python = lacks('systemPython') ? [] : [dirname(program('systemPython'))];
-  return startApplication({ folder, environment: { PATH: [...python, process.env['PATH']].join(delimiter) } });
-});
-
 test.each([
   ['tides.js', TIDES.replace(': number', '')],
   ['tides.ts', TIDES],
 ])('F5 stops in %s without a launch file; variables, steps, hover, watch and console work', async (name, text) => {
-  const { application } = await openProject({ [name]: text });
+  await using application = await startApplication({ folder: makeProject({ [name]: text }) });
   const { page, editing, panel, output, line, breakAt, stoppedAt, variable, evaluate } = debugging(application);
   await editing.open(name);
   await breakAt('height += station');
@@ -75,11 +71,16 @@ test.each([
   expect(await page.locator('.cm-debug-line, .cm-debug-values').count()).toBe(0);
 });
 
+const openProject = projectsInTurn((folder) => {
+  const python = lacks('systemPython') ? [] : [dirname(program('systemPython'))];
+  const PATH = [...python, process.env['PATH']].join(delimiter);
+  return startApplication({ folder, environment: { PATH }, settings: { languageServers: [] } });
+});
+
 test('a condition outlives the application; a launch file from the template stops there and at an exception', async () => {
   const main =
     'for (let hour = 0; hour < 9; hour++) {\n  globalThis.last = hour;\n}\nthrow new RangeError("no water");\n';
   const { application, folder } = await openProject({ 'main.js': main });
-  application.changeSettings({ languageServers: [] });
   {
     const { page, editing } = debugging(application);
     await editing.open('main.js');
@@ -145,7 +146,6 @@ test.skipIf(lacks('debugpy', 'systemPython'))(
       'server.js': "const built = require('./built.json');\nconsole.log(built);\n",
       'job.py': 'depth = 7\nprint(depth)\n',
     });
-    application.changeSettings({ languageServers: [] });
     const { page, editing, panel, breakAt, stoppedAt, variable } = debugging(application);
     await editing.open('job.py');
     await breakAt('print(depth)');
