@@ -41,7 +41,7 @@ function personAt(application: Application) {
       await page.locator('#statusbar').getByText('Toolchains ▾').click();
       await page.getByRole('option', { name: language }).click();
       await page.getByPlaceholder('Choose a toolchain').waitFor();
-      await page.getByRole('option').first().click();
+      await page.getByRole('option').filter({ visible: true }).first().click();
     },
     async ask(file: string) {
       await editing.open(file);
@@ -82,8 +82,8 @@ function linkPrograms(parent: string): string {
 }
 
 /** Without the tabs and profiles of the test before. */
-async function begin() {
-  const { application, folder } = await openProject(PROGRAMS, linkPrograms);
+async function begin(files = PROGRAMS, prepare: (folder: string) => string | void = linkPrograms) {
+  const { application, folder } = await openProject(files, prepare);
   const person = personAt(application);
   const tabs = person.page.locator('.editor-group').getByRole('tab');
   if ((await tabs.count()) > 0) await person.editing.run('Close all tabs');
@@ -97,7 +97,7 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
 
   await ask('busy.js');
   await page.getByPlaceholder('Choose a toolchain').waitFor();
-  await page.getByRole('option').first().click();
+  await page.getByRole('option').filter({ visible: true }).first().click();
   await page.getByText('--cpu-prof-dir').waitFor();
   await application.takePicture('profile-confirm');
   await confirm('--cpu-prof-dir .vorn/profiles');
@@ -116,8 +116,10 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
 });
 
 test('a profile is held against the saved baseline of its configuration, in either language', async () => {
-  const { application, folder } = await openProject({ 'busy.js': BUSY.js }, commitAll);
-  const { page, editing, box, selectToolchain, ask, confirm } = personAt(application);
+  const { application, folder, page, editing, box, selectToolchain, ask, confirm } = await begin(
+    { 'busy.js': BUSY.js },
+    commitAll,
+  );
   const button = (name: string) => page.locator('.profile-assistant-actions:visible').getByRole('button', { name });
   const profile = async (): Promise<void> => {
     await ask('busy.js');
@@ -223,8 +225,7 @@ test.skipIf(lacks('cmake', 'make', 'gcc', 'perf') || !perfMayRecord(program('per
 
 test('an endless program is stopped from the status bar, and by closing the window', async () => {
   const name = `endless-${process.pid}.js`;
-  const { application, folder } = await openProject({ [name]: ENDLESS });
-  const { page, selectToolchain, ask, confirm } = personAt(application);
+  const { application, folder, page, selectToolchain, ask, confirm } = await begin({ [name]: ENDLESS }, () => {});
   const runs = async () => {
     await ask(name);
     rmSync(join(folder, 'started'), { force: true });
