@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { projectsInTurn } from '../../driver/projects.ts';
+import { makeProject } from '../../driver/fixture.ts';
 
 const filler = (line: string): string => `${line}\n`.repeat(80);
 
@@ -20,8 +20,6 @@ ${filler('    console.log(STEP);')}    return 0;
 }
 `;
 const GUIDE = `# Tides\n\n## Neap\n\n${filler('Weak.')}\n## Spring\n\n${filler('Strong.')}`;
-
-const openProject = projectsInTurn((folder) => startApplication({ folder }));
 
 function viewsOf(page: Page) {
   const shows = (locator: Locator, texts: readonly (string | RegExp)[]): Promise<void> =>
@@ -44,11 +42,12 @@ function viewsOf(page: Page) {
 }
 
 test('a TypeScript file: outline, breadcrumbs and sticky scroll follow the cursor, and its symbols are found', async () => {
-  const { application } = await openProject({
+  const folder = makeProject({
     'tsconfig.json': '{}\n',
     'src/forecast.ts': FORECAST,
     'src/station.ts': 'export function nearestStation(): void {}\n',
   });
+  await using application = await startApplication({ folder });
   const { page } = application;
   const editing = new Editing(application);
   const { outline, selected, crumbs, pinned, search } = viewsOf(page);
@@ -88,11 +87,11 @@ test('a TypeScript file: outline, breadcrumbs and sticky scroll follow the curso
 });
 
 test.each([
-  ['its server', undefined, /^## Spring$/],
-  ['no server', [], /^Spring$/],
-])('a Markdown file with %s: its headings show everywhere', async (_name, languageServers, spring) => {
-  const { application } = await openProject({ 'guide.md': GUIDE });
-  application.changeSettings({ languageServers });
+  ['its server', {}, /^## Spring$/],
+  ['no server', { languageServers: [] }, /^Spring$/],
+])('a Markdown file with %s: its headings show everywhere', async (_name, settings, spring) => {
+  const folder = makeProject({ 'guide.md': GUIDE });
+  await using application = await startApplication({ folder, settings });
   const { page } = application;
   const editing = new Editing(application);
   const { outline, selected, crumbs, pinned, search } = viewsOf(page);
