@@ -12,6 +12,13 @@ import { oddProjectsInTurn } from './odd-folder.ts';
 const ESLINT = fileURLToPath(new URL('../../../node_modules/eslint', import.meta.url));
 
 const openProject = oddProjectsInTurn();
+const openWithLinter = oddProjectsInTurn({
+  settings: {
+    languageServers: DEFAULT_LANGUAGE_SERVERS.map((server) =>
+      server.id === ESLINT_LANGUAGE_SERVER_ID ? { ...server, enabled: true } : server,
+    ),
+  },
+});
 
 const problem = (page: Page, hasText: string | RegExp) => page.locator('.problems-row', { hasText }).first();
 
@@ -59,26 +66,31 @@ test.each([
   await speak('en');
 });
 
-test('ESLint, once switched on, reports beside TypeScript', async () => {
+test('ESLint, once switched on, reports and mends beside TypeScript', async () => {
   const files = {
     'eslint.config.mjs': "export default [{ files: ['**/*.js'], rules: { 'no-var': 'error' } }];\n",
     'a.js': '// @ts-check\nexport var a = 1;\na();\n',
   };
-  const { application } = await openProject(files, (folder) => {
+  const { application } = await openWithLinter(files, (folder) => {
     mkdirSync(join(folder, 'node_modules'));
     symlinkSync(ESLINT, join(folder, 'node_modules/eslint'), 'junction');
   });
-  const languageServers = DEFAULT_LANGUAGE_SERVERS.map((server) =>
-    server.id === ESLINT_LANGUAGE_SERVER_ID ? { ...server, enabled: true } : server,
-  );
-  application.changeSettings({ languageServers });
   const { page } = application;
-  await new Editing(application).open('a.js');
+  const editing = new Editing(application);
+  await editing.open('a.js');
   await page.getByTitle('2 errors').click();
   await problem(page, 'Unexpected var').waitFor();
   await problem(page, 'This expression is not callable').waitFor();
   await application.takePicture('languages-eslint');
-  application.changeSettings({ languageServers: undefined });
+  await editing.text.getByText('var', { exact: true }).click();
+  const fix = page.getByRole('menuitem', { name: 'Disable no-var for this line' });
+  const isOffered = async (): Promise<boolean> => {
+    if (!(await fix.isVisible())) await page.keyboard.press('Control+.');
+    return fix.isVisible();
+  };
+  await expect.poll(isOffered, { interval: 1000 }).toBe(true);
+  await fix.click();
+  await expect.poll(() => editing.text.innerText()).toContain('// eslint-disable-next-line no-var\nexport var');
 });
 
 test('gopls from the search path reports and hints, and returns after it was killed', async () => {

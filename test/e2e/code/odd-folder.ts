@@ -1,6 +1,6 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { startApplication } from '../../driver/application.ts';
+import { type ApplicationOptions, startApplication } from '../../driver/application.ts';
 import { projectsInTurn } from '../../driver/projects.ts';
 
 type Files = Readonly<Record<string, string>>;
@@ -11,8 +11,8 @@ const ODD_NAME = 'w é(1)+@';
 const placed = new WeakMap<Files, Files>();
 
 /** `projectsInTurn` for projects whose folder has an awkward name and is opened through a link. */
-export function oddProjectsInTurn() {
-  const openProject = projectsInTurn((folder) => startApplication({ folder }));
+export function oddProjectsInTurn(options: ApplicationOptions = {}) {
+  const openProject = projectsInTurn((folder) => startApplication({ ...options, folder }));
   return (files: Files, prepare?: (folder: string) => void) => {
     if (!placed.has(files))
       placed.set(files, Object.fromEntries(Object.entries(files).map(([name, text]) => [join(ODD_NAME, name), text])));
