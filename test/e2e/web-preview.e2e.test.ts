@@ -78,7 +78,6 @@ test(
     const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
     await page.setViewportSize({ width: 1000, height: 700 });
     await expect.poll(async () => new Set((await places()).map((box) => JSON.stringify(box))).size, patience).toBe(1);
-    await page.setViewportSize(size);
 
     await shown().getByText('next').click();
     await expect.poll(heading, patience).toBe('Next');
@@ -126,6 +125,7 @@ test(
     await expect.poll(status, patience).toBe('The page did not load');
     await page.keyboard.press('Control+w');
     await expect.poll(() => page.frames().length, patience).toBe(1);
+    await page.setViewportSize(size);
   },
 );
 
@@ -133,7 +133,9 @@ test.each(EXAMPLES)('$name previews as an API, through edits and a broken syntax
   const { page, application, folder } = await running();
   const editing = new Editing(application);
   const toggle = page.getByRole('button', { name: 'Preview', exact: true });
-  await editing.open('plain.json');
+  // The terminal would keep the keys that open a file.
+  await page.getByRole('treeitem', { name: 'plain.json' }).dblclick();
+  await editing.tab('plain.json').waitFor();
   expect(await toggle.count()).toBe(0);
   await editing.open(name);
   await toggle.click();
@@ -148,6 +150,7 @@ test.each(EXAMPLES)('$name previews as an API, through edits and a broken syntax
   writeFileSync(join(folder, name), `{ ] ${text}`);
   await preview.getByText('can’t be read as an API description').waitFor(patience);
   expect(await preview.getByRole('heading', { name: 'Renamed store' }).count()).toBe(1);
-  await toggle.click();
+  // The preview's own group has the button too.
+  await toggle.first().click();
   await expect.poll(() => preview.count(), patience).toBe(0);
 });
