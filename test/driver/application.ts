@@ -5,11 +5,12 @@ import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
+import { joinBrowser } from './browser-connection.ts';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
 import { buildWithPackages, placeInstalledPackages } from './plugin-packages.ts';
@@ -161,7 +162,7 @@ export class Application implements AsyncDisposable {
 
   async #join(): Promise<void> {
     await this.#driver?.close();
-    this.#driver = await chromium.connectOverCDP(await this.#endpoint());
+    this.#driver = await joinBrowser(await this.#endpoint());
     const page = await this.nextPage((address) => address !== DIALOG_ADDRESS);
     const isReady = async (): Promise<true | undefined> => {
       const marks = await page.evaluate(`performance.getEntriesByName('vorn:session').length`);

@@ -62,7 +62,7 @@ test.each([
   for (const message of messages) await problem(page, message).waitFor();
 });
 
-test('ESLint, once switched on, reports beside TypeScript', async () => {
+test('ESLint, once switched on, reports and mends beside TypeScript', async () => {
   const folder = makeLinkedProject({
     'eslint.config.mjs': "export default [{ files: ['**/*.js'], rules: { 'no-var': 'error' } }];\n",
     'a.js': '// @ts-check\nexport var a = 1;\na();\n',
@@ -74,11 +74,21 @@ test('ESLint, once switched on, reports beside TypeScript', async () => {
   );
   await using application = await startApplication({ folder, settings: { languageServers } });
   const { page } = application;
-  await new Editing(application).open('a.js');
+  const editing = new Editing(application);
+  await editing.open('a.js');
   await page.getByTitle('2 errors').click();
   await problem(page, 'Unexpected var').waitFor();
   await problem(page, 'This expression is not callable').waitFor();
   await application.takePicture('languages-eslint');
+  await editing.text.getByText('var', { exact: true }).click();
+  const fix = page.getByRole('menuitem', { name: 'Disable no-var for this line' });
+  const isOffered = async (): Promise<boolean> => {
+    if (!(await fix.isVisible())) await page.keyboard.press('Control+.');
+    return fix.isVisible();
+  };
+  await expect.poll(isOffered, { interval: 1000 }).toBe(true);
+  await fix.click();
+  await expect.poll(() => editing.text.innerText()).toContain('// eslint-disable-next-line no-var\nexport var');
 });
 
 test('gopls from the search path reports and hints, and returns after it was killed', async () => {
