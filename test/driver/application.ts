@@ -11,6 +11,7 @@ import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cac
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
 import { joinBrowser } from './browser-connection.ts';
+import { Editing } from './editing.ts';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
 import { buildWithPackages, placeInstalledPackages } from './plugin-packages.ts';
@@ -61,11 +62,14 @@ export class Application implements AsyncDisposable {
   #host: ChildProcess | null = null;
   #driver: Browser | null = null;
   #page: Page | null = null;
+  /** The project that the next start opens. */
+  #folder: string | undefined;
   /** Everything that the host wrote since its last start. */
   output = '';
 
   constructor(options: ApplicationOptions, display: TestDisplay) {
     this.#options = options;
+    this.#folder = options.folder;
     this.#display = display;
     this.home = options.home ?? makeFolder();
     this.person = new Person(display.name);
@@ -115,8 +119,8 @@ export class Application implements AsyncDisposable {
   }
 
   async start(): Promise<void> {
-    const { folder, parameters = [], environment } = this.#options;
-    const open = folder === undefined ? [] : [`--vorn-open-folder=${folder}`];
+    const { parameters = [], environment } = this.#options;
+    const open = this.#folder === undefined ? [] : [`--vorn-open-folder=${this.#folder}`];
     this.output = '';
     const host = spawn(
       process.execPath,
@@ -203,6 +207,25 @@ export class Application implements AsyncDisposable {
     await dialog.getByRole('textbox').last().fill(path);
     await pressLast(dialog.locator('.v-primary'));
     await closed;
+  }
+
+  /** Opens a project in place of the one that is open, as a person does, or starts again with it after the end. */
+  async changeProject(folder: string): Promise<void> {
+    if (!this.isRunning) {
+      await this.kill();
+      this.#folder = folder;
+      return await this.start();
+    }
+    if (folder === this.#folder) return;
+    await new Editing(this).run('Open folder');
+    await this.choose(folder);
+    await this.page.getByRole('dialog').getByRole('button', { name: 'In its place' }).click();
+    // Only stored once the tabs of the last project are gone.
+    await this.#until(START_TIMEOUT_MS, 'the project did not open', () => {
+      const sessions = globSync(join(this.userData, '**/session.json')).map((path) => readFileSync(path, 'utf8'));
+      return sessions.some((text) => text.includes(JSON.stringify(folder))) || undefined;
+    });
+    this.#folder = folder;
   }
 
   /** Keeps a picture of the page for whoever looks at the test's results. Answers its path. */
