@@ -99,8 +99,8 @@ describe.each([
   });
 
   test('a program that leaves another one with its output running has ended', async () => {
-    const result = await execution.executeProcess('/bin/sh', ['-c', 'sleep 30 & echo $!; exit 3'], {
-      timeoutMs: 20_000,
+    const result = await execution.executeProcess('/bin/sh', ['-c', 'sleep 300 & echo $!; exit 3'], {
+      timeoutMs: 50_000,
     });
     expect(result).toMatchObject({ code: 3, stderr: '' });
     process.kill(Number(result.stdout), 'SIGKILL');
