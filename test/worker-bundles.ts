@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { build } from 'esbuild';
 import type { Plugin } from 'vite';
 
@@ -26,9 +26,9 @@ export function workerBundles(): Plugin {
       target: 'esnext',
       logLevel: 'warning',
     });
-    const entry = join(PARTS, 'entry.js');
-    for (const { path, contents } of outputFiles) if (path !== entry) parts.set(path, contents);
-    return outputFiles.find(({ path }) => path === entry)!.contents;
+    const isEntry = ({ path }: { readonly path: string }): boolean => basename(path) === 'entry.js';
+    for (const file of outputFiles) if (!isEntry(file)) parts.set(PARTS + basename(file.path), file.contents);
+    return outputFiles.find(isEntry)!.contents;
   }
 
   return {
