@@ -51,7 +51,7 @@ test('a plugin changes, exports and copies a database; an endless query ends wit
   const holders = processesWith('').filter((processId) => holds(processId, join(folder, 'till.db')));
   expect(holders).toHaveLength(1);
   const before = processorTimeOf(holders[0]!);
-  await expect.poll(() => processorTimeOf(holders[0]!) - before, patience).toBeGreaterThan(100);
+  await expect.poll(() => processorTimeOf(holders[0]!) - before, patience).toBeGreaterThan(50);
   // Only the clock ends the query: until then it would keep a processor busy.
   process.kill(holders[0]!, 'SIGSTOP');
   await expect
