@@ -41,9 +41,8 @@ export class Editing {
 
   async #pick(opensList: string, name: string): Promise<void> {
     await this.#page.keyboard.press(opensList);
-    await this.#page.locator('.quick-pick-input').focus();
-    // At once: the list would be made anew for each key.
-    await this.#page.keyboard.insertText(name);
+    // Key by key: a command may come meanwhile, and the list follows only what is typed.
+    await this.#page.locator('.quick-pick-input').pressSequentially(name);
     await this.#page.getByRole('listbox').getByRole('option', { name }).first().waitFor();
     await this.#page.keyboard.press('Enter');
   }
