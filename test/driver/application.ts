@@ -10,7 +10,7 @@ import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
-import { joinBrowser } from './browser-connection.ts';
+import { evaluateEarly, joinBrowser } from './browser-connection.ts';
 import { Editing } from './editing.ts';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
@@ -20,6 +20,16 @@ import { endProcesses, processesWith } from './processes.ts';
 const root = fileURLToPath(new URL('../..', import.meta.url));
 const pictures = join(root, '.vitest-attachments');
 const DIALOG_ADDRESS = 'https://dialog.invalid/';
+/** The page itself waits a while: questions that follow each other would slow its start. */
+const IS_READY = `new Promise((answer) => {
+  const end = performance.now() + 1_000;
+  const look = () => {
+    const isReady = performance.getEntriesByName('vorn:session').length === 1;
+    if (isReady || performance.now() > end) answer(isReady);
+    else setTimeout(look, 20);
+  };
+  look();
+})`;
 /** Far more than it takes, for a machine that runs much else. */
 const START_TIMEOUT_MS = 120_000;
 const END_TIMEOUT_MS = 30_000;
@@ -166,13 +176,13 @@ export class Application implements AsyncDisposable {
 
   async #join(): Promise<void> {
     await this.#driver?.close();
-    this.#driver = await joinBrowser(await this.#endpoint());
-    const page = await this.nextPage((address) => address !== DIALOG_ADDRESS);
-    const isReady = async (): Promise<true | undefined> => {
-      const marks = await page.evaluate(`performance.getEntriesByName('vorn:session').length`);
-      return marks === 1 || undefined;
-    };
+    const endpoint = await this.#endpoint();
+    const isWorkbench = (address: string): boolean => address.startsWith('https:') && address !== DIALOG_ADDRESS;
+    const isReady = async (): Promise<true | undefined> =>
+      (await evaluateEarly(endpoint, isWorkbench, IS_READY)) === true || undefined;
     await this.#until(START_TIMEOUT_MS, 'the workbench was not ready', isReady, ASK_MS);
+    this.#driver = await joinBrowser(endpoint);
+    const page = await this.nextPage(isWorkbench);
     this.#page = page;
   }
 
