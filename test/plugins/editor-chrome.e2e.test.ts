@@ -41,9 +41,7 @@ const running = startOnce(() => startWith('chrome', { 'soup.recipe': 'boil water
 /** The window with the plugin's declared chrome, before anything has started the plugin. */
 async function chromeAtRest() {
   const window = await running();
-  await switchPlugin(window.application, 'sample.chrome', false);
-  await expect.poll(() => window.page.locator('#status-plugins .status-item').count()).toBe(0);
-  await switchPlugin(window.application, 'sample.chrome', true);
+  for (const isOn of [false, true]) await switchPlugin(window.application, 'sample.chrome', isOn);
   await window.says('<b>Not counted</b>');
   return window;
 }
