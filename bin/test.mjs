@@ -15,7 +15,7 @@ delete environment.npm_lifecycle_event;
 environment.GOCACHE ??= join(root, 'node_modules/.cache/go');
 const folders = process.argv.slice(2).map((folder) => relative(root, resolvePath(process.env.INIT_CWD ?? '', folder)));
 /** An application with its browser and display keeps a little more than one processor busy. */
-const applicationsAtOnce = Math.max(1, availableParallelism() - 1);
+const applicationsAtOnce = Math.max(1, Math.floor(availableParallelism() / 1.3));
 
 /**
  * The Pythons themselves in place of pyenv's stand-ins, each call of which runs some thirty shell scripts. Every

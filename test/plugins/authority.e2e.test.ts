@@ -10,6 +10,7 @@ import { pressLast } from '#shell/testing/press-last.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
+import { switchPlugin } from '../driver/plugins.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
 const SLOWLY = { timeout: 60_000 };
@@ -27,11 +28,7 @@ async function startInstalled(changes: Partial<PluginManifest> = {}, builtinPack
   const { page } = application;
   const editing = new Editing(application);
   const dialog = page.locator('.app-modal');
-  const switchTo = (isOn: boolean) =>
-    page.evaluate(([id, on]) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled(id, on), [
-      sample.manifest.id,
-      isOn,
-    ] as const);
+  const switchTo = (isOn: boolean) => switchPlugin(application, sample.manifest.id, isOn);
   async function run(errands: readonly unknown[][], thinkingMs = 0) {
     await page.getByText('No errand yet').waitFor();
     await editing.run('Sample: Run errands');
