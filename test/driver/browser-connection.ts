@@ -9,7 +9,8 @@ const ANSWER_TIMEOUT_MS = 10_000;
 /** Joins a browser at its debugging port. */
 export async function joinBrowser(endpoint: string): Promise<Browser> {
   const { webSocketDebuggerUrl } = (await ask(`${endpoint}/json/version`)) as { webSocketDebuggerUrl: string };
-  const socket = new WebSocket(webSocketDebuggerUrl, OPTIONS);
+  // The driver counts on a task of its own for each message: it would miss a page of which two tell at once.
+  const socket = new WebSocket(webSocketDebuggerUrl, { ...OPTIONS, allowSynchronousEvents: false });
   await once(socket, 'open');
   const transport: ConnectOverCDPTransport = {
     send: (message) => socket.send(JSON.stringify(message)),
