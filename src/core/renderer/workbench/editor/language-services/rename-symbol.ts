@@ -28,8 +28,10 @@ export class SymbolRename {
     const { from } = state.selection.main;
     const position = positionAtOffset(state.doc, from);
     const isCurrent = (): boolean => resolve(tabId)?.handle.view === view && view.state.doc === state.doc;
-    const prepared = await this.#requests.outcome(document, { method: 'textDocument/prepareRename', position });
-    if (prepared.status === 'cancelled' || !isCurrent() || !view.state.selection.eq(state.selection)) return;
+    const isWanted = (): boolean => isCurrent() && view.state.selection.eq(state.selection);
+    const request = { method: 'textDocument/prepareRename', position } as const;
+    const prepared = await this.#requests.outcome(document, request, isWanted);
+    if (prepared.status === 'cancelled' || !isWanted()) return;
     if (prepared.status === 'failed') return notify(t('navigation.failed', { error: prepared.error }), true);
 
     const word = state.wordAt(from);

@@ -1,7 +1,7 @@
 import { completionStatus } from '@codemirror/autocomplete';
 import { expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { LSP_METHOD_NOT_FOUND, type LspAnswer } from '#contracts/shared/lsp/records.ts';
+import { LSP_METHOD_NOT_FOUND, LSP_REQUEST_CANCELLED, type LspAnswer } from '#contracts/shared/lsp/records.ts';
 import { answered, openTestCode, range } from '../code/testing.ts';
 import { type } from '../testing.ts';
 
@@ -60,6 +60,17 @@ test.each([
     .poll(() => reviews)
     .toMatchObject([{ edit: { changes: { [FILE]: [{ newName: 'fresh' }] } }, options: { forcePreview: true } }]);
   expect(host.texts.get('/w/b.ts')).toBe(';');
+});
+
+test('a rename whose preparation a restarting server cancelled is prepared again', async () => {
+  const { host, open, rest } = await openTestCode();
+  const answers: LspAnswer[] = [{ ok: false, error: 'cancelled', code: LSP_REQUEST_CANCELLED }];
+  host.answers['textDocument/prepareRename'] = () => answers.shift() ?? answered(range(0, 4, 7));
+  open(FILE, 'let old');
+  await userEvent.keyboard('{F2}');
+  await expect
+    .poll(() => rest().then(() => document.querySelector<HTMLInputElement>('.inline-rename input')?.value))
+    .toBe('old');
 });
 
 test('nothing is renamed where the server declines, or when any text changed while it worked', async () => {
