@@ -10,6 +10,8 @@ import { program } from '../program.ts';
 import type { Application } from './application.ts';
 import { makeFolder, makeProject } from './fixture.ts';
 
+declare const vorn: HostApi;
+
 /** The package as an archive. */
 export function zipped(folder: string, ...flags: string[]): string {
   const archive = join(makeFolder(), 'plugin.zip');
@@ -61,10 +63,7 @@ export async function openVault({ page }: Application, shown = '') {
 
 /** Returns once the host has done it: the window follows a moment later. */
 export async function switchPlugin({ page }: Application, id: string, isOn: boolean): Promise<void> {
-  await page.evaluate(
-    ([plugin, on]) => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled(plugin, on),
-    [id, isOn] as const,
-  );
+  await page.evaluate(([plugin, on]) => vorn.pluginsSetEnabled(plugin, on), [id, isOn] as const);
 }
 
 export function openPlugins({ page }: Application): Promise<void> {
