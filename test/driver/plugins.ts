@@ -4,6 +4,7 @@ import { appendFileSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { program } from '../program.ts';
@@ -65,6 +66,12 @@ export async function switchPlugin({ page }: Application, id: string, isOn: bool
     ([plugin, on]) => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled(plugin, on),
     [id, isOn] as const,
   );
+}
+
+/** Each plugin's id with its version, or with what is wrong with it. */
+export async function pluginVersions({ page }: Application): Promise<string[]> {
+  const entries = await page.evaluate<PluginPackageEntry[]>('vorn.pluginsList()');
+  return entries.map(({ id, manifest, error }) => `${id} ${error ?? manifest?.version}`);
 }
 
 export function openPlugins({ page }: Application): Promise<void> {
