@@ -11,6 +11,8 @@ import { program } from '../program.ts';
 import type { Application } from './application.ts';
 import { makeFolder, makeProject } from './fixture.ts';
 
+declare const vorn: HostApi;
+
 /** The package as an archive. */
 export function zipped(folder: string, ...flags: string[]): string {
   const archive = join(makeFolder(), 'plugin.zip');
@@ -62,10 +64,7 @@ export async function openVault({ page }: Application, shown = '') {
 
 /** Returns once the host has done it: the window follows a moment later. */
 export async function switchPlugin({ page }: Application, id: string, isOn: boolean): Promise<void> {
-  await page.evaluate(
-    ([plugin, on]) => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled(plugin, on),
-    [id, isOn] as const,
-  );
+  await page.evaluate(([plugin, on]) => vorn.pluginsSetEnabled(plugin, on), [id, isOn] as const);
 }
 
 /** Each plugin's id with its version, or with what is wrong with it. */
