@@ -258,7 +258,7 @@ export class Application implements AsyncDisposable {
   /** Answers the host's exit status. */
   async ended(): Promise<number | null> {
     const { host } = this;
-    if (host.exitCode === null && host.signalCode === null) {
+    if (this.isRunning) {
       const tooLate = pause(END_TIMEOUT_MS, 'too late', { ref: false });
       if ((await Promise.race([once(host, 'exit'), tooLate])) === 'too late')
         throw new Error(`The application did not end.\n${this.output}`);

@@ -4,11 +4,14 @@ import { appendFileSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { program } from '../program.ts';
 import type { Application } from './application.ts';
 import { makeFolder, makeProject } from './fixture.ts';
+
+declare const vorn: HostApi;
 
 /** The package as an archive. */
 export function zipped(folder: string, ...flags: string[]): string {
@@ -61,10 +64,13 @@ export async function openVault({ page }: Application, shown = '') {
 
 /** Returns once the host has done it: the window follows a moment later. */
 export async function switchPlugin({ page }: Application, id: string, isOn: boolean): Promise<void> {
-  await page.evaluate(
-    ([plugin, on]) => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled(plugin, on),
-    [id, isOn] as const,
-  );
+  await page.evaluate(([plugin, on]) => vorn.pluginsSetEnabled(plugin, on), [id, isOn] as const);
+}
+
+/** Each plugin's id with its version, or with what is wrong with it. */
+export async function pluginVersions({ page }: Application): Promise<string[]> {
+  const entries = await page.evaluate<PluginPackageEntry[]>('vorn.pluginsList()');
+  return entries.map(({ id, manifest, error }) => `${id} ${error ?? manifest?.version}`);
 }
 
 export function openPlugins({ page }: Application): Promise<void> {

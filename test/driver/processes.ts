@@ -13,6 +13,11 @@ export function processesWith(text: string): number[] {
     .filter((processId) => processId !== process.pid && commandLine(processId).includes(text));
 }
 
+/** Those that draw the pages of the application with this home. */
+export function pageProcesses(home: string): number[] {
+  return processesWith(home).filter((processId) => commandLine(processId).includes('--type=renderer'));
+}
+
 export function commandLine(processId: number): string {
   try {
     return readFileSync(`/proc/${processId}/cmdline`, 'utf8').replaceAll('\0', ' ');

@@ -1,7 +1,7 @@
-import { realpathSync, rmSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import type { Application } from './application.ts';
 import { makeFolder } from './fixture.ts';
-import { startOnce } from './start-once.ts';
+import { endingWith, startOnce } from './start-once.ts';
 
 export interface OpenProject {
   readonly application: Application;
@@ -25,8 +25,7 @@ export function projectsInTurn(start: (folder: string) => Promise<Application>) 
   const running = startOnce(async () => {
     const application = await start(next);
     const end = async (): Promise<void> => {
-      await application[Symbol.asyncDispose]();
-      for (const { files } of made.values()) rmSync(files, { recursive: true, force: true, maxRetries: 5 });
+      await endingWith(application, ...[...made.values()].map(({ files }) => files))();
       made.clear();
     };
     return { application, [Symbol.asyncDispose]: end };

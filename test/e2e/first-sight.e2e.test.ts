@@ -37,19 +37,18 @@ const running = startOnce(async () => {
 
 // The first two begin on the welcome screen.
 test('a window loads the texts of its language, and those of another when it changes to that', async () => {
-  const { page, userData } = await running();
-  const speak = (language: string): void =>
-    writeFileSync(join(userData, 'settings.json'), JSON.stringify({ language }));
+  const application = await running();
+  const { page } = application;
   const loaded = (): Promise<readonly string[]> =>
     page.evaluate(() =>
       performance.getEntriesByType('resource').flatMap(({ name }) => /texts\/(\w+)\.json/.exec(name)?.[1] ?? []),
     );
   await page.getByText('Open folder').first().waitFor();
   expect(await loaded()).toEqual(['en']);
-  speak('ru');
+  application.changeSettings({ language: 'ru' });
   await page.getByText('Открыть папку').first().waitFor();
   expect(await page.getByText('Open folder').count()).toBe(0);
-  speak('en');
+  application.changeSettings({ language: 'en' });
   await page.getByText('Open folder').first().waitFor();
   expect(await loaded()).toEqual(['en', 'ru']);
 });

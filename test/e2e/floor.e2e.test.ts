@@ -7,7 +7,7 @@ import { startDisplay } from '#shell/testing/display.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { Person } from '../driver/person.ts';
-import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
+import { endProcesses, pageProcesses, processesWith } from '../driver/processes.ts';
 import { startOnce } from '../driver/start-once.ts';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -17,8 +17,7 @@ const running = startOnce(startApplication);
 
 /** The host loads a lost page anew, with a document that knows nothing of the one before. */
 async function losePage(application: Application): Promise<void> {
-  const pages = processesWith(application.home).filter((one) => commandLine(one).includes('--type=renderer'));
-  endProcesses(pages);
+  endProcesses(pageProcesses(application.home));
 }
 
 /** Runs `npm start` as a person does in a folder. */

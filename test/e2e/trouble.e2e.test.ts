@@ -1,10 +1,10 @@
 import { globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { type Application, startApplication } from '../driver/application.ts';
+import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { commandLine, endProcesses, processesWith, processorTimeOf } from '../driver/processes.ts';
+import { endProcesses, pageProcesses, processorTimeOf } from '../driver/processes.ts';
 import { canMount, SmallDisk } from '../driver/small-disk.ts';
 import { startOnce } from '../driver/start-once.ts';
 
@@ -26,9 +26,6 @@ const running = startOnce(async () => {
   const application = await startApplication({ folder });
   return Object.assign(application, { folder, editing: new Editing(application) });
 });
-
-const pageProcesses = ({ home }: Application): number[] =>
-  processesWith(home).filter((one) => commandLine(one).includes('--type=renderer'));
 
 test('damaged files of its own cost the application no text and no start', async () => {
   const application = await running();
@@ -133,7 +130,7 @@ test('a page that hangs is closed by the person, and one that dies comes back; b
   await editing.type('kept ');
   await expect.poll(() => application.storedTexts()).toContain('kept two\n');
   application.page.evaluate('for (;;);').catch(() => {});
-  const spinning = pageProcesses(application)
+  const spinning = pageProcesses(application.home)
     .toSorted((one, other) => processorTimeOf(one) - processorTimeOf(other))
     .at(-1)!;
   const before = processorTimeOf(spinning);
@@ -150,7 +147,7 @@ test('a page that hangs is closed by the person, and one that dies comes back; b
   await application.page.getByText('kept two').waitFor();
   await editing.type('twice ');
   await expect.poll(() => application.storedTexts()).toContain('twice kept two\n');
-  endProcesses(pageProcesses(application));
+  endProcesses(pageProcesses(application.home));
   await expect
     .poll(
       async () => {

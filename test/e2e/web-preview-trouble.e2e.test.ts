@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
-import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
+import { endProcesses, pageProcesses } from '../driver/processes.ts';
 import { openShell, patience, shellHome } from '../driver/shell-terminal.ts';
 
 test(
@@ -39,7 +39,7 @@ test(
         .frames()[1]
         ?.evaluate(`document.querySelector('h1')?.textContent`)
         .catch(() => null);
-    const renderers = () => processesWith(application.home).filter((id) => commandLine(id).includes('--type=renderer'));
+    const renderers = () => pageProcesses(application.home);
     async function expectLoad(act: () => Promise<unknown>): Promise<void> {
       requests.length = 0;
       await act();

@@ -10,7 +10,7 @@ import { pressLast } from '#shell/testing/press-last.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
-import { switchPlugin } from '../driver/plugins.ts';
+import { openPlugins, switchPlugin } from '../driver/plugins.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
 const SLOWLY = { timeout: 60_000 };
@@ -101,7 +101,7 @@ test('an installed plugin works in the editors until its permission is revoked, 
   await switchTo(true);
   await run(marks);
 
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await page.locator('.plugin-card').getByText('Permissions', { exact: true }).click();
   const permission = page.locator('[data-capability=files-workspace]');
   await permission.getByRole('button', { name: 'Revoke' }).click();
@@ -152,7 +152,7 @@ test('private files give no right to an open one; a dialog outlasts the commandâ
   const { application, page, editing, switchTo, run, pathOf } = window;
   const shown = (text: string) => page.getByText(text).filter({ visible: true }).first();
   const path = pathOf('open.txt');
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await editing.run('Sample: Fail');
   await shown('The sample fails on purpose').waitFor(SLOWLY);
   await editing.open('open.txt');

@@ -5,6 +5,7 @@ import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts'
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
+import { openPlugins } from '../driver/plugins.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
 const provides = { services: { provides: [{ name: 'sample.tides', version: 1 }] } };
@@ -38,7 +39,7 @@ test('a plugin that throws, hangs or spins holds up only its consumer, and the w
   await page.locator('.status-notice', { hasText: 'The thrower throws' }).waitFor();
   await new Editing(application).open('a.txt');
   await expect.poll(linesOf(page), { timeout: 60_000 }).toEqual(['other runs', 'reader runs', 'spinner runs']);
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await page.locator('.plugin-card', { hasText: 'The thrower throws' }).waitFor();
   await application.takePicture('plugin-failed');
   await application.person.close((await application.person.windows())[0] as string);

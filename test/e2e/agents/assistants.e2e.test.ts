@@ -36,7 +36,21 @@ async function applyUnverified({ page }: Application): Promise<void> {
   await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
 }
 
-const NO_GRAPH = { nodes: [], edges: [] };
+/** What an agent reports that wants to rename a symbol. */
+function renaming(target: { readonly symbol: string }, newName: string, revision: string, explanation: string) {
+  const step = {
+    id: 'rename',
+    label: `Rename ${target.symbol} to ${newName}`,
+    explanation,
+    dependsOn: [],
+    operation: { kind: 'rename', newName },
+    target,
+  };
+  const graph = { nodes: [], edges: [] };
+  const plan = { id: 'plan', revision, goal: `Say ${newName}`, graphBefore: graph, graphAfter: graph, steps: [step] };
+  return { plan, selectedSteps: [step.id] };
+}
+
 const SCRIPT = 'agent-script.json';
 const PAGE = '<p>1 tea</p>\r\n<p>More</p>\r\n';
 const FIRST_PRICE = 'export const price = (): number => Math.max(tax(), 10);';
@@ -182,22 +196,14 @@ test('an agent renames a symbol across files, and the person applies the plan', 
   const { 'fee.ts': fee, 'bill.ts': bill } = FILES;
   const range = { start: { line: 0, character: 16 }, end: { line: 0, character: 19 } };
   const place = { path: 'fee.ts', position: range.start };
-  const step = {
-    id: 'rename',
-    label: 'Rename fee to charge',
-    explanation: '$tools',
-    dependsOn: [],
-    operation: { kind: 'rename', newName: 'charge' },
-    target: { path: 'fee.ts', symbol: 'fee', range },
-  };
-  const plan = { id: 'plan', revision: '$revision', goal: 'Say charge', graphBefore: NO_GRAPH, graphAfter: NO_GRAPH };
+  const target = { path: 'fee.ts', symbol: 'fee', range };
   const { application, folder } = await startWith({
     refactoring: {
       tools: [
         ['ide.references', place],
         ['ide.callHierarchy', { ...place, direction: 'outgoing' }],
       ],
-      report: { plan: { ...plan, steps: [step] }, selectedSteps: ['rename'] },
+      report: renaming(target, 'charge', '$revision', '$tools'),
       refactor: ['rename'],
     },
   });
@@ -276,16 +282,8 @@ test('an agent from outside works on a task with the tools of the workbench', { 
     truncated: true,
     outcome: { ok: true, data: [{ to: { name: 'tax', path: 'price.ts' } }] },
   });
-  const step = {
-    id: 'rename',
-    label: 'Rename price to cost',
-    explanation: 'As you said',
-    dependsOn: [],
-    operation: { kind: 'rename', newName: 'cost' },
-    target: { path: 'price.ts', symbol: 'price', range },
-  };
-  const plan = { id: 'plan', revision: found.revision, goal: 'Say cost', graphBefore: NO_GRAPH, graphAfter: NO_GRAPH };
-  const answer = await call('ide_applyRefactoring', { plan: { ...plan, steps: [step] }, selectedSteps: ['rename'] });
+  const target = { path: 'price.ts', symbol: 'price', range };
+  const answer = await call('ide_applyRefactoring', renaming(target, 'cost', found.revision, 'As you said'));
   expect(answer.outcome).toMatchObject({ ok: true });
   await page.locator('.review-plan').getByText('Rename price to cost').waitFor(PATIENT);
   await application.takePicture('outside-refactoring');

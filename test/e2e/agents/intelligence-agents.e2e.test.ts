@@ -1,15 +1,13 @@
 /** Code intelligence with the sample plugin that runs agents' tasks, and a scripted agent. */
-import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
-import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
+import { linkESLint, WITH_ESLINT } from '../../driver/eslint.ts';
 import { makeFolder, makeRepository } from '../../driver/fixture.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
 
-const ESLINT = fileURLToPath(new URL('../../../node_modules/eslint', import.meta.url));
 const PATIENT = { timeout: 60_000 };
 
 const LAUNCH =
@@ -43,17 +41,9 @@ test('an agent explains and fixes a problem, and proposes how the project is run
     '.vscode/launch.json': LAUNCH,
     'agent-script.json': JSON.stringify(SCRIPT),
   });
-  mkdirSync(join(folder, 'node_modules'));
-  symlinkSync(ESLINT, join(folder, 'node_modules/eslint'), 'junction');
-  const languageServers = DEFAULT_LANGUAGE_SERVERS.map((server) =>
-    server.id === ESLINT_LANGUAGE_SERVER_ID ? { ...server, enabled: true } : server,
-  );
+  linkESLint(folder);
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startApplication({
-    folder,
-    settings: { languageServers },
-    builtinPackages: [sample],
-  });
+  await using application = await startApplication({ ...WITH_ESLINT, folder, builtinPackages: [sample] });
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.js');

@@ -1,24 +1,14 @@
-import { mkdirSync, readlinkSync, realpathSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { readlinkSync, realpathSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import { Editing } from '../../driver/editing.ts';
+import { linkESLint, WITH_ESLINT } from '../../driver/eslint.ts';
 import { endProcesses, processesWith } from '../../driver/processes.ts';
 import { program } from '../../program.ts';
 import { oddProjectsInTurn } from './odd-folder.ts';
 
-const ESLINT = fileURLToPath(new URL('../../../node_modules/eslint', import.meta.url));
-
 const openProject = oddProjectsInTurn();
-const openWithLinter = oddProjectsInTurn({
-  settings: {
-    languageServers: DEFAULT_LANGUAGE_SERVERS.map((server) =>
-      server.id === ESLINT_LANGUAGE_SERVER_ID ? { ...server, enabled: true } : server,
-    ),
-  },
-});
+const openWithLinter = oddProjectsInTurn(WITH_ESLINT);
 
 const problem = (page: Page, hasText: string | RegExp) => page.locator('.problems-row', { hasText }).first();
 
@@ -71,10 +61,7 @@ test('ESLint, once switched on, reports and mends beside TypeScript', async () =
     'eslint.config.mjs': "export default [{ files: ['**/*.js'], rules: { 'no-var': 'error' } }];\n",
     'a.js': '// @ts-check\nexport var a = 1;\na();\n',
   };
-  const { application } = await openWithLinter(files, (folder) => {
-    mkdirSync(join(folder, 'node_modules'));
-    symlinkSync(ESLINT, join(folder, 'node_modules/eslint'), 'junction');
-  });
+  const { application } = await openWithLinter(files, linkESLint);
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.js');

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { hash } from 'node:crypto';
-import { existsSync, globSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -12,18 +12,12 @@ import { Editing } from '../../driver/editing.ts';
 import { makeProject } from '../../driver/fixture.ts';
 import { startSecureService } from '../../driver/secure-service.ts';
 import { program } from '../../program.ts';
+import { makeOddProject } from './odd-folder.ts';
 
 const SERVER = fileURLToPath(
   new URL('../../../src/core/main/language-services/testing/scripted-server.ts', import.meta.url),
 );
 const WRONG = { 'main.py': 'level: int = "high"\n' };
-
-function makeLinkedProject(files: Readonly<Record<string, string>>): string {
-  const name = 'w é(1)+@';
-  const parent = makeProject(Object.fromEntries(Object.entries(files).map(([file, text]) => [join(name, file), text])));
-  symlinkSync(join(parent, name), join(parent, 'link'));
-  return join(parent, 'link');
-}
 
 const rangeOf = (text: string) => {
   const character = WRONG['main.py'].indexOf(text);
@@ -77,7 +71,7 @@ async function publishServer(change: (bytes: Buffer) => Uint8Array = (bytes) => 
   const ruff = { ...DEFAULT_LANGUAGE_SERVERS.find(({ id }) => id === 'ruff'), enabled: true, capabilities: undefined };
   const home = makeProject({ '.config/Vorn/settings.json': JSON.stringify({ languageServers: [ruff] }) });
   const environment = { VORN_LSP_CATALOG: join(folder, 'catalog.json'), NODE_EXTRA_CA_CERTS: certificate };
-  const start = () => startApplication({ folder: makeLinkedProject(WRONG), home, environment });
+  const start = () => startApplication({ folder: makeOddProject(WRONG), home, environment });
   return { start, requests, finish: finished.resolve };
 }
 
@@ -121,7 +115,7 @@ test('a download with one changed byte is named as such, and installs nothing', 
 
 test('in Python a variable is extracted by the interpreter’s rope, and nothing of the project is run', async () => {
   program('rope');
-  const folder = makeLinkedProject({ 'main.py': 'print(6 * 7)\n', 'json.py': 'open(__file__ + ".ran", "w")\n' });
+  const folder = makeOddProject({ 'main.py': 'print(6 * 7)\n', 'json.py': 'open(__file__ + ".ran", "w")\n' });
   const venv = join(realpathSync(folder), '.venv');
   execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '--system-site-packages', venv]);
   await using application = await startApplication({ folder });

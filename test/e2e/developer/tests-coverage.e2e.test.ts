@@ -10,24 +10,20 @@ const SCRIPT = 'export function depth(hour) {\n  if (hour < 0) {\n    return -1;
 const GO = 'package server\n\nfunc Depth(hour int) int {\n\tif hour < 0 {\n\t\treturn -1\n\t}\n\treturn hour\n}\n';
 
 /** Below a folder that also has the link by which the project is opened. */
-const PROJECT = inProject({
+const PROJECT = {
   // The reports name their sources as these two are named from the root.
-  'src/m.js': SCRIPT,
-  'm.go': GO,
-  'packages/a/package.json': JSON.stringify({ devDependencies: { vitest: '*', '@vitest/coverage-v8': '*' } }),
-  'packages/a/src/m.js': SCRIPT,
-  'packages/a/src/a.test.js':
+  'project/src/m.js': SCRIPT,
+  'project/m.go': GO,
+  'project/packages/a/package.json': JSON.stringify({ devDependencies: { vitest: '*', '@vitest/coverage-v8': '*' } }),
+  'project/packages/a/src/m.js': SCRIPT,
+  'project/packages/a/src/a.test.js':
     "import { it } from 'vitest';\nimport { depth } from './m.js';\nit('a', () => depth(1));\n",
-  'server/go.mod': 'module example.test/server\n\ngo 1.19\n',
-  'server/m.go': GO,
-  'server/a_test.go': 'package server\n\nimport "testing"\n\nfunc TestA(t *testing.T) {\n\tDepth(1)\n}\n',
-  'sea/m.py': 'def depth(hour):\n    if hour < 0:\n        return -1\n    return hour\n',
-  'tests/test_a.py': 'from sea.m import depth\n\ndef test_a():\n    depth(1)\n',
-});
-
-function inProject(files: Readonly<Record<string, string>>): Readonly<Record<string, string>> {
-  return Object.fromEntries(Object.entries(files).map(([name, text]) => [`project/${name}`, text]));
-}
+  'project/server/go.mod': 'module example.test/server\n\ngo 1.19\n',
+  'project/server/m.go': GO,
+  'project/server/a_test.go': 'package server\n\nimport "testing"\n\nfunc TestA(t *testing.T) {\n\tDepth(1)\n}\n',
+  'project/sea/m.py': 'def depth(hour):\n    if hour < 0:\n        return -1\n    return hour\n',
+  'project/tests/test_a.py': 'from sea.m import depth\n\ndef test_a():\n    depth(1)\n',
+};
 
 const openProject = projectsInTurn((folder) => startWithOurNode(folder));
 

@@ -13,6 +13,7 @@ import { standInRuntime } from '#product/main/managed-runtime/testing.ts';
 import { NO_ANSWER, startFakeQuorvane } from '#product/main/quorvane/testing.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { makeFolder } from '../../driver/fixture.ts';
+import { openPlugins } from '../../driver/plugins.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleCompanion } from '../../plugins/companion/package.ts';
 import { openCompanion } from '../../plugins/companion/panel.ts';
@@ -155,7 +156,7 @@ test('a call under way ends when the person withdraws the permission', long, asy
   quorvane.state.reply = () => NO_ANSWER;
   await press('Read');
   await expect.poll(() => quorvane.state.waiting, { timeout: 60_000 }).toBe(1);
-  await application.page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   const card = application.page.locator('.plugin-card[data-plugin="sample.companion"]');
   await card.getByText('Permissions', { exact: true }).click();
   const permission = card.locator('[data-capability=host-service]');

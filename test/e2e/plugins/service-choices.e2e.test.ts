@@ -3,6 +3,7 @@ import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts'
 import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder } from '../../driver/fixture.ts';
+import { openPlugins } from '../../driver/plugins.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../plugins/bundle.ts';
 
@@ -29,7 +30,7 @@ async function install(application: Application, folder: string, name: string, a
 /** Without any plugin at first. */
 const plain = startOnce(async () => {
   const application = await startApplication({ folder: makeFolder() });
-  await application.page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   return application;
 });
 

@@ -3,6 +3,7 @@ import type { PluginContainerCapacityReport } from '#contracts/plugin-api/worker
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder } from '../../driver/fixture.ts';
+import { openPlugins } from '../../driver/plugins.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../plugins/bundle.ts';
 
@@ -32,7 +33,7 @@ test('one plugin uses what another provides, through the host', async () => {
   await shown('reader add: [1,1,2]');
 
   // The consumer stops with its provider, and comes back with it.
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   const card = (name: string) => page.locator('.plugin-card', { hasText: name });
   const state = async () => Promise.all(['Lexicon', 'Reader'].map((name) => card(name).getByText('Running').count()));
   await expect.poll(state, { timeout: 60_000 }).toEqual([1, 1]);

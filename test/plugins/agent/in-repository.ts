@@ -6,7 +6,7 @@ import { expect, onTestFailed } from 'vitest';
 import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, nothingBut } from '#test/agents/tools.ts';
 import { startApplication } from '../../driver/application.ts';
-import { makeFolder } from '../../driver/fixture.ts';
+import { commitAll, makeFolder } from '../../driver/fixture.ts';
 import { endingWith } from '../../driver/start-once.ts';
 import { bundleAgentPlugin } from './package.ts';
 import { program } from '../../program.ts';
@@ -28,13 +28,10 @@ export async function startInRepository(
 ) {
   const model = await startModelServer();
   const home = makeFolder();
-  const folder = makeFolder(files);
-  git(folder, 'init', '--quiet');
+  const folder = commitAll(makeFolder(files));
   // Delivered commits are the person's.
   git(folder, 'config', 'user.name', 'Ann');
   git(folder, 'config', 'user.email', 'ann@example.org');
-  git(folder, 'add', '--all');
-  git(folder, 'commit', '--quiet', '--message', 'First');
   const tools = agentToolsIn(join(makeFolder(), 'tools'));
   const own = agentEnvironment({ home, tools, modelUrl: model.url });
   const environment = nothingBut(own);

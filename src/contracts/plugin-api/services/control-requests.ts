@@ -39,7 +39,8 @@ export function isPluginServiceDocumentRequest(value: unknown, identityKeys: rea
 }
 
 /** What pays for the tunnel of one invocation. */
-export const isPluginTunnelServiceProof = shape({ ticket: isPluginRefHandle, invocationId: isIdentifier });
+const isTunnelServiceProof = shape({ ticket: isPluginRefHandle, invocationId: isIdentifier });
+export type TunnelServiceProof = Tested<typeof isTunnelServiceProof>;
 
 export const isPluginServiceControlRequest = either(
   shape({
@@ -57,7 +58,7 @@ export const isPluginServiceControlRequest = either(
       invocationId: isIdentifier,
       deadlineAt,
       permission: optional(oneOf('open-location')),
-      tunnel: optional(isPluginTunnelServiceProof),
+      tunnel: optional(isTunnelServiceProof),
     }),
     ({ tunnel, invocationId }) => tunnel === undefined || tunnel.invocationId === invocationId,
   ),

@@ -119,20 +119,18 @@ export class SettingsService {
     principal?: PluginPrincipal,
   ): Promise<void> {
     const write = { pluginId, key, value };
-    let isStored = false;
+    let state: SettingsState | undefined;
     this.#pendingPluginWrites.add(write);
     this.#compute();
     try {
-      const state = await this.#ports.host.setPluginConfig(pluginId, key, value, scope, principal);
-      this.#pendingPluginWrites.delete(write);
-      this.#acceptShown(state, ['plugins']);
-      for (const listener of this.#pluginWriteListeners) listener(!principal);
-      isStored = true;
+      state = await this.#ports.host.setPluginConfig(pluginId, key, value, scope, principal);
     } finally {
       this.#pendingPluginWrites.delete(write);
       this.#compute();
-      if (!isStored) for (const listener of this.#refusalListeners) listener();
+      if (!state) for (const listener of this.#refusalListeners) listener();
     }
+    this.#acceptShown(state, ['plugins']);
+    for (const listener of this.#pluginWriteListeners) listener(!principal);
   }
 
   async importKeybindings(

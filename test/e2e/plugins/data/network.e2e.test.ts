@@ -7,7 +7,7 @@ import { pressLast } from '#shell/testing/press-last.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
 import { freePort } from '../../../driver/free-port.ts';
-import { openPanel } from '../../../driver/plugins.ts';
+import { openPanel, openPlugins } from '../../../driver/plugins.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 import { bundleCourier, LARGE_BYTES, startCourierServer } from '../../../plugins/courier/server.ts';
 import { program } from '../../../program.ts';
@@ -46,7 +46,7 @@ class Courier {
   /** As a person does with an installed plugin that asks for private addresses. */
   async allow(): Promise<void> {
     const { page } = this.#application;
-    await page.locator('[data-pinned=plugins]').click();
+    await openPlugins(this.#application);
     const card = page.locator('.plugin-card[data-plugin=courier]');
     await card.getByRole('switch').check();
     const row = card.locator('[data-capability=http]');
@@ -57,7 +57,7 @@ class Courier {
   }
 
   async revoke(): Promise<void> {
-    await this.#application.page.locator('[data-pinned=plugins]').click();
+    await openPlugins(this.#application);
     const row = this.#application.page.locator('.plugin-card[data-plugin=courier] [data-capability=http]');
     await row.getByRole('button', { name: 'Revoke' }).click();
     await row.getByText('Denied').waitFor();

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
+import { openPlugins } from '../../../driver/plugins.ts';
 import { bundleFreight } from '../../../plugins/freight/package.ts';
 import { startStore } from '../../../plugins/freight/store.ts';
 
@@ -14,7 +15,7 @@ const CAPABILITIES = ['service', 'files-picked', 'secrets'];
 
 /** As a person does with an installed plugin. */
 async function allow(application: Application): Promise<void> {
-  await application.page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   const card = application.page.locator('.plugin-card[data-plugin=freight]');
   await card.getByRole('switch').check();
   await card.getByText('Permissions', { exact: true }).click();

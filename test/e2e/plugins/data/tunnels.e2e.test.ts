@@ -8,6 +8,7 @@ import { type Application, startApplication } from '../../../driver/application.
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
 import { freePort } from '../../../driver/free-port.ts';
+import { openPlugins } from '../../../driver/plugins.ts';
 import { bundleDialler } from '../../../plugins/dialler/package.ts';
 import { HANDSHAKE } from '../../../plugins/processes/package.ts';
 import { bundleSsh } from '../../../plugins/ssh/package.ts';
@@ -99,7 +100,7 @@ const permission = ({ page }: Application) =>
 
 async function withdraw(application: Application): Promise<void> {
   const { page } = application;
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await page.locator('.plugin-card[data-plugin=ssh]').getByText('Permissions', { exact: true }).click();
   await permission(application).getByRole('button', { name: 'Revoke' }).click();
 }

@@ -14,6 +14,7 @@ import { DEFAULT_LANGUAGE } from '#contracts/shared/i18n/languages.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { startApplication } from '../../../driver/application.ts';
 import { makeProject } from '../../../driver/fixture.ts';
+import { openPlugins } from '../../../driver/plugins.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 /** Of each kind one member, with a value that it can't have. */
@@ -83,7 +84,7 @@ test('a plugin with every kind of contribution speaks Russian; a fault in any of
     }
   }
 
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await page.locator('#status-plugins').getByText('Gate').waitFor();
   await cards.filter({ hasText: 'Has a stall of every kind' }).waitFor();
   await eachNamesItsFault('en');
@@ -92,7 +93,7 @@ test('a plugin with every kind of contribution speaks Russian; a fault in any of
   await page.locator('#titlebar-settings').click();
   await page.getByLabel('Language', { exact: true }).selectOption('ru');
   await page.locator('#status-plugins').getByText('Ворота').waitFor();
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await cards.filter({ hasText: 'Здесь есть лавка каждого рода' }).waitFor();
   await eachNamesItsFault('ru');
   await cardOf('broken.native').getByText('Нативный профиль process.exec не соответствует').waitFor();

@@ -22,6 +22,7 @@ import { startDisplay } from '#shell/testing/display.ts';
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeProject } from '../../../driver/fixture.ts';
+import { openPlugins } from '../../../driver/plugins.ts';
 import { endProcesses, processesWith } from '../../../driver/processes.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
@@ -90,7 +91,7 @@ test('an author’s builds are linked, inspected, reloaded and refused, and the 
   await page.getByText('Hello from the sample').filter({ visible: true }).first().waitFor();
   await expect.poll(tools, { timeout: 30_000 }).toHaveLength(1);
   const [first] = await tools();
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await page.getByText('1.0.1').waitFor();
   expect(await tools()).toEqual([first]);
 

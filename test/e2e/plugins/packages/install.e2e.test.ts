@@ -1,11 +1,10 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import { filesOf, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
-import { switchPlugin, zipped } from '../../../driver/plugins.ts';
+import { pluginVersions, switchPlugin, zipped } from '../../../driver/plugins.ts';
 
 const ASKS = { capabilities: ['secrets'] };
 
@@ -16,11 +15,6 @@ async function pick(application: Application, picked: string): Promise<{ outcome
   const settled = outcome.catch(String);
   await application.choose(picked);
   return { outcome: settled };
-}
-
-async function listed(application: Application): Promise<string[]> {
-  const entries = await application.page.evaluate<PluginPackageEntry[]>('vorn.pluginsList()');
-  return entries.map(({ id, manifest, error }) => `${id} ${error ?? manifest?.version}`);
 }
 
 function permitted({ page }: Application): Promise<string[]> {
@@ -62,10 +56,11 @@ test('a person installs and updates from an archive and a folder, and decides in
   const { outcome } = await pick(application, zipped(versionOf('notes', '2.0.0', ASKS)));
   await application.dialog();
   await using second = await startApplication({ home: application.home });
-  expect(await listed(second)).toEqual(['clock 2.0.0', 'notes 1.0.0']);
+  expect(await pluginVersions(second)).toEqual(['clock 2.0.0', 'notes 1.0.0']);
   await application.answer('Allow');
   expect(await outcome).toBe('2.0.0');
-  for (const instance of [application, second]) expect(await listed(instance)).toEqual(['clock 2.0.0', 'notes 2.0.0']);
+  for (const instance of [application, second])
+    expect(await pluginVersions(instance)).toEqual(['clock 2.0.0', 'notes 2.0.0']);
 
   expect(await permitted(second)).toEqual(['secrets']);
   expect(await decide(application, 'deny')).toBe('saved');
@@ -107,7 +102,7 @@ test('a kill before each rename of an update leaves the old or the new package w
   const outcomes: string[] = [];
   for (let rename = 1; outcomes.at(-1) !== 'through'; rename++) {
     const next = { version: `1.${rename}.0`, folder: versionOf('notes', `1.${rename}.0`) };
-    await listed(application);
+    await pluginVersions(application);
     writeFileSync(countdown, String(rename));
     const { outcome } = await pick(application, rename % 2 === 0 ? next.folder : zipped(next.folder));
     const ranThrough = (await Promise.race([outcome, application.ended()])) === next.version;
@@ -115,10 +110,10 @@ test('a kill before each rename of an update leaves the old or the new package w
     await application.kill();
     await application.start();
 
-    const isNew = (await listed(application))[0] === `notes ${next.version}`;
+    const isNew = (await pluginVersions(application))[0] === `notes ${next.version}`;
     if (isNew) current = next;
     outcomes.push(ranThrough ? 'through' : isNew ? 'new' : 'old');
-    expect(await listed(application)).toEqual([`notes ${current.version}`]);
+    expect(await pluginVersions(application)).toEqual([`notes ${current.version}`]);
     expect(filesOf(join(application.userData, 'plugins/notes'))).toEqual(filesOf(current.folder));
     expect(folders(application)).not.toContain('.tmp');
     expect(rename).toBeLessThan(20);

@@ -1,12 +1,11 @@
 import { existsSync, globSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import { filesOf, READY_ENTRY, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { jsonOf, put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
-import { switchPlugin } from '../../../driver/plugins.ts';
+import { pluginVersions, switchPlugin } from '../../../driver/plugins.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 
 /** Kills the host once, just after the first rename ("from > to") or removal ("from > ") that the pattern in `order` finds. */
@@ -24,11 +23,6 @@ function killerScript(order: string): string {
     fs.renameSync = (from, to) => (now(from, to), renamed(from, to));
     fs.promises.rename = (from, to) => later(from, to).then(() => renamed(from, to));
     require('node:module').syncBuiltinESMExports();`;
-}
-
-async function listed(application: Application): Promise<string[]> {
-  const entries = await application.page.evaluate<PluginPackageEntry[]>('vorn.pluginsList()');
-  return entries.map(({ id, manifest, error }) => `${id} ${error ?? manifest?.version}`);
 }
 
 /** One for the updates, and one for each removal. */
@@ -49,7 +43,7 @@ const running = startOnce(async () => {
     put(join(dataOf(id), 'note.txt'), `milk for ${id}`);
     await switchPlugin(application, id, true);
   }
-  await listed(application);
+  await pluginVersions(application);
   return Object.assign(application, { order, dataOf, secrets });
 });
 
@@ -74,13 +68,13 @@ test.each([
     const exported = join(makeFolder(), 'secrets.json');
     const application = await running();
     const { userData, secrets, dataOf } = application;
-    const others = (await listed(application)).filter((one) => !one.startsWith(`${id} `));
+    const others = (await pluginVersions(application)).filter((one) => !one.startsWith(`${id} `));
     const otherSecrets = Object.entries(jsonOf(secrets)).filter(([key]) => !key.startsWith(`${id}:`));
     await killIn(async ({ page }) => {
       page.evaluate(`vorn.pluginsUninstall('${id}', 'export', 'retain')`).catch(String);
       await application.choose(exported);
     }, at);
-    expect(await listed(application)).toEqual(others);
+    expect(await pluginVersions(application)).toEqual(others);
     expect(readdirSync(join(userData, 'plugins'))).toEqual(others.map((one) => one.split(' ')[0]));
     expect(readFileSync(exported, 'utf8')).toContain(btoa(id));
     expect(Object.entries(jsonOf(secrets))).toEqual(otherSecrets);
@@ -107,7 +101,7 @@ test.each([
   async (_step, at) => {
     const application = await running();
     const state = async () => ({
-      version: (await listed(application)).find((one) => one.startsWith('notes ')),
+      version: (await pluginVersions(application)).find((one) => one.startsWith('notes ')),
       files: filesOf(application.dataOf('notes')),
       secrets: Object.entries(jsonOf(application.secrets)).filter(([key]) => key.startsWith('notes:')),
     });

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
+import { openPlugins } from '../../../driver/plugins.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
@@ -109,7 +110,7 @@ test('a notebook follows its text, and nothing is lost when the window or the pl
   await application.page.getByRole('tab', { name: 'sums.workbook' }).click();
   await type(0, ' unwritable');
   await application.page.getByText('A cell can’t be written.').first().waitFor();
-  await application.page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await press('Reload').click();
   await application.page.getByText('The cells are in a new document').first().waitFor();
   await application.page.getByRole('tab', { name: 'Untitled' }).click();

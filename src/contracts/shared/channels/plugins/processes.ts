@@ -71,7 +71,8 @@ const id = text({ min: 1, max: 512 });
 const ref = passing(isPluginOpaqueRef, 'a ref');
 const command = passing(isProcessCommand, 'a command');
 const commandArguments = passing(isProcessArguments, 'a list of arguments');
-const sidecarCall = [id, text({ max: 256 }), passing(isSidecarRequest, 'a sidecar request'), id] as const;
+const sidecarCallOf = (asked: Check<SidecarRequest>) => [id, text({ max: 256 }), asked, id] as const;
+const sidecarCall = sidecarCallOf(passing(isSidecarRequest, 'a sidecar request'));
 const localId = passing(isNativeLocalId, 'a declared id');
 const operation = [localId, localId, passing(isNativeParameters, 'a record of parameters')] as const;
 const runOptions = given(isNativeRunOptions, 'the options of a run');
@@ -119,10 +120,7 @@ export const pluginServiceProcessChannels = {
     principal,
   ]),
   serviceSidecarSecretCall: request<SidecarCall<[lanes: PluginSidecarSecretLanesWire]>>('service:sidecar-secret-call', [
-    id,
-    text({ max: 256 }),
-    passing(isSidecarSecretRequest, 'a POST with a body'),
-    id,
+    ...sidecarCallOf(passing(isSidecarSecretRequest, 'a POST with a body')),
     passing(isPluginSidecarSecretLanesWire, 'secret lanes'),
     principal,
   ]),

@@ -1,4 +1,5 @@
 /** The network tunnels that a window asks for in a plugin's name. It names each by the handle of the plugin's ref. */
+import type { TunnelServiceProof } from '../../../plugin-api/services/control-requests.ts';
 import { isPluginId } from '../../../plugin-api/contracts/identity.ts';
 import type { SidecarEndpoint } from '../../../plugin-api/sidecars/network-endpoints.ts';
 import { isPluginTunnelRequest, type PluginTunnelRequest } from '../../../plugin-api/tunnels/request.ts';
@@ -21,12 +22,6 @@ export interface TunnelServiceCall {
   readonly selector?: unknown;
 }
 
-/** One call that the host itself has passed on to the provider. */
-export interface TunnelServiceTicket {
-  readonly ticket: string;
-  readonly invocationId: string;
-}
-
 const serviceCall: Check<TunnelServiceCall> = record({
   consumer: principal,
   service: name,
@@ -34,7 +29,8 @@ const serviceCall: Check<TunnelServiceCall> = record({
   operationId: name,
   selector: () => null,
 });
-const serviceTicket: Check<TunnelServiceTicket> = record({ ticket: name, invocationId: name });
+/** Of one call that the host itself has passed on to the provider. */
+const serviceProof: Check<TunnelServiceProof> = record({ ticket: name, invocationId: name });
 /** Answered also when the window has left its project or the plugin has been switched off. */
 const CLOSING = { binding: 'window' } as const;
 
@@ -51,8 +47,8 @@ export const pluginTunnelChannels = {
     OnTunnel<[request: PluginTunnelRequest, call: TunnelServiceCall], PluginTunnelSnapshot>
   >('tunnels:start-delegated', [principal, handle, tunnelRequest, serviceCall]),
   pluginTunnelStartService: request<
-    OnTunnel<[request: PluginTunnelRequest, ticket: TunnelServiceTicket], PluginTunnelSnapshot>
-  >('tunnels:start-service', [principal, handle, tunnelRequest, serviceTicket]),
+    OnTunnel<[request: PluginTunnelRequest, proof: TunnelServiceProof], PluginTunnelSnapshot>
+  >('tunnels:start-service', [principal, handle, tunnelRequest, serviceProof]),
   pluginTunnelSnapshot: request<OnTunnel<[], PluginTunnelSnapshot>>('tunnels:snapshot', [principal, handle]),
   /** Answers when there is news, or after a while. */
   pluginTunnelWatch: request<OnTunnel<[observedRevision: number], PluginTunnelSnapshot>>('tunnels:watch', [

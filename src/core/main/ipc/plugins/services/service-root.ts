@@ -1,4 +1,5 @@
 /** All that the host has of plugins' services, and how windows plan with it. */
+import type { TunnelServiceProof } from '#contracts/plugin-api/services/control-requests.ts';
 import type { ProjectedPluginActivationPlan } from '#contracts/plugin-api/activation/runtime-plan.ts';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
@@ -8,7 +9,6 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import type { PluginActivationHold } from '#core/shared/plugin-api/activation/provider-choice.ts';
 import type { PluginActivationPlan } from '#core/shared/plugin-api/activation/planner.ts';
 import type { PluginDataPlaneFamily } from '../../../plugin-host/runtime/broker/contract.ts';
-import type { TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
 import {
   createPluginMainServiceHost,
   type MainServiceHostPorts,

@@ -1,6 +1,9 @@
 /** What one worker session's window is asked for: the person's gesture, invocation scopes, and plugins that wait. */
 import { randomUUID } from 'node:crypto';
-import type { PluginServiceControlRequest } from '#contracts/plugin-api/services/control-requests.ts';
+import type {
+  PluginServiceControlRequest,
+  TunnelServiceProof,
+} from '#contracts/plugin-api/services/control-requests.ts';
 import type {
   PluginServiceControlIdentity,
   PluginServiceControlResponse,
@@ -10,7 +13,6 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { WorkerServiceDispatchLease } from '#core/shared/plugin-api/lanes/dispatch-turn.ts';
 import { PluginServiceCallGraph } from '#core/shared/plugin-api/services/call-graph.ts';
-import type { TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
 import { assertPluginCallCurrent } from '../../runtime/broker/contract.ts';
 import { codedError } from '../contract.ts';
 import { DOCUMENT_CHILD_CAPACITY } from '../limits.ts';

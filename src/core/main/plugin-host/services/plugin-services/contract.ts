@@ -1,9 +1,9 @@
 /** Who takes part in the services that plugins offer each other, and what the host asks of their windows for them. */
+import type { TunnelServiceProof } from '#contracts/plugin-api/services/control-requests.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { WorkerServiceDispatchLease } from '#core/shared/plugin-api/lanes/dispatch-turn.ts';
 import type { ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
 import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
-import type { TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
 import type { ServiceDispatchRequest } from '#core/shared/plugin-api/services/calls/invocation.ts';
 
 export type { PluginServiceCaller, PluginServiceOwner, ServiceDispatchRequest };

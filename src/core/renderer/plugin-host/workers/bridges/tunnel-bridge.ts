@@ -2,7 +2,7 @@
 import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
 import type { PluginTunnelRequest } from '#contracts/plugin-api/tunnels/request.ts';
 import type { PluginTunnelSnapshot } from '#contracts/plugin-api/tunnels/snapshot.ts';
-import type { TunnelServiceTicket } from '#contracts/shared/channels/plugins/tunnels.ts';
+import type { TunnelServiceProof } from '#contracts/plugin-api/services/control-requests.ts';
 import { endQuietly } from '../../api/facades/contract.ts';
 import { PLUGIN_NOT_RUNNING } from '../worker-link.ts';
 import type { WorkerBridgeOptions } from './process-bridge.ts';
@@ -39,7 +39,7 @@ export class WorkerTunnelBridge implements WorkerTunnelPort {
   /** The host knows the consumer, and gives it the endpoint itself. */
   startService(handle: string, request: PluginTunnelRequest, proof: unknown): Promise<PluginTunnelSnapshot> {
     return this.#open(handle, null, () =>
-      this.#api.pluginTunnelStartService(this.#principal, handle, request, proof as TunnelServiceTicket),
+      this.#api.pluginTunnelStartService(this.#principal, handle, request, proof as TunnelServiceProof),
     );
   }
 

@@ -7,7 +7,8 @@ export interface CallEnds {
   readonly deadlineAt: number;
   /** The consumer's side gave the call up. */
   readonly caller: AbortSignal;
-  readonly provider: Pick<PluginServiceLifetime, 'onRevoke'>;
+  /** Left out where the call itself fails when its provider ends. */
+  readonly provider?: Pick<PluginServiceLifetime, 'onRevoke'>;
   /** Each with a refusal for its reason. */
   readonly others: readonly AbortSignal[];
 }
@@ -27,7 +28,7 @@ export function openCallSignal({ clock, deadlineAt, caller, provider, others }: 
   };
   for (const signal of others) follow(signal, () => controller.abort(signal.reason));
   follow(caller, end('service_call_cancelled', 'The service call was cancelled'));
-  cleanUp.push(provider.onRevoke(end('service_provider_unavailable', 'The service provider ended')));
+  if (provider) cleanUp.push(provider.onRevoke(end('service_provider_unavailable', 'The service provider ended')));
   const timedOut = end('service_operation_timeout', 'Service operation timed out');
   cleanUp.push(clock.after(Math.max(0, deadlineAt - clock.now()), timedOut, { background: true }));
   return {

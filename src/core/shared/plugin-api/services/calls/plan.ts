@@ -1,14 +1,9 @@
+import type { TunnelServiceProof } from '#contracts/plugin-api/services/control-requests.ts';
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginServiceCall } from '../call-graph.ts';
 import type { HandleEndpoint } from '#core/shared/plugin-api/services/holdings/handle-records.ts';
 import type { PluginServiceCaller, PluginServiceOwner } from './parties.ts';
 import type { ServiceBinding, ServiceDescriptor, ServiceLookup } from './parties.ts';
-
-/** Pays for the tunnel of one invocation. */
-export interface TunnelServiceProof {
-  readonly ticket: string;
-  readonly invocationId: string;
-}
 
 /** What a provider does on its consumer's behalf during a call, and what then belongs to the answer. */
 export interface DelegatedEffectLease {

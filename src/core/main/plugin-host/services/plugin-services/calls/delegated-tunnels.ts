@@ -2,6 +2,7 @@
  * A tunnel that a provider opens on its consumer's behalf. The provider's window gets a ticket, and the provider never
  * names the consumer or what it chose: both stay here until the ticket comes back, once, with exactly its invocation.
  */
+import type { TunnelServiceProof } from '#contracts/plugin-api/services/control-requests.ts';
 import type { PluginServiceEffectBinding } from '#contracts/plugin-api/services/delegation-declarations.ts';
 import { PLUGIN_SERVICE_DELEGATION_REFUSALS as REFUSALS } from '#contracts/plugin-api/services/delegation.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
@@ -9,7 +10,7 @@ import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import { keepNewest } from '#core/shared/plugin-api/lanes/recent.ts';
 import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import { MAX_TUNNEL_TICKETS } from '../limits.ts';
-import type { DelegatedEffectLease, TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
+import type { DelegatedEffectLease } from '#core/shared/plugin-api/services/calls/plan.ts';
 
 /** What the tunnels check with `assertDelegatedTunnelPlan`, and start by. */
 export interface DelegatedTunnelContext {

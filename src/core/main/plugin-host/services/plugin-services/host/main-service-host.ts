@@ -1,4 +1,5 @@
 /** Joins each container session, and the application itself, to the services of plugins. */
+import type { TunnelServiceProof } from '#contracts/plugin-api/services/control-requests.ts';
 import { isPluginOpaqueRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { BuiltinServiceAsset } from '#contracts/plugin-api/services/builtin/contract.ts';
@@ -14,7 +15,6 @@ import type { PluginServiceSelectionJournal } from '#core/shared/plugin-api/serv
 import type { PluginDataPlaneSession } from '../../../runtime/broker/contract.ts';
 import { createServiceCallPath, type ServiceCallRequest } from '../calls/call-path.ts';
 import { type StartDelegatedTunnel, ServiceTunnelTickets } from '../calls/delegated-tunnels.ts';
-import { type TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
 import { ServiceHostCallbacks } from '#core/shared/plugin-api/services/calls/host-callbacks.ts';
 import { createPluginMainLegacyDispatcher } from '../calls/legacy-dispatcher.ts';
 import type { ServiceDispatchPlan } from '#core/shared/plugin-api/services/calls/plan.ts';

@@ -180,7 +180,6 @@ export class WorkerConsumerCalls {
       clock: this.#clock,
       deadlineAt: asked.deadline,
       caller,
-      provider: { onRevoke: () => () => undefined },
       others: [],
     });
     const ended = Promise.withResolvers<never>();
@@ -236,8 +235,6 @@ export class WorkerConsumerCalls {
       clock: this.#clock,
       deadlineAt: admitted.call.deadline,
       caller: controller.signal,
-      // The API itself fails when its provider ends.
-      provider: { onRevoke: () => () => undefined },
       others: [admitted.signal],
     });
     const ticket = serviceCallTicket(lending);
