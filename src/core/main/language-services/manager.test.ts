@@ -93,7 +93,7 @@ describe('processes', () => {
   });
 
   test('that a debugger needs stay without documents until it has ended', async () => {
-    const [config] = [scriptedServer('a')];
+    const config = scriptedServer('a');
     const { manager, clock, root, documentOf, stateOf } = setUp([config]);
     const debugging = new AbortController();
     await manager.javaDebugPorts().client(config, root, debugging.signal);

@@ -230,17 +230,6 @@ export class PluginScheduleRunner {
     });
   }
 
-  #applied(
-    record: PluginScheduleRecord,
-    run: LiveScheduleRun,
-    outcome: PluginScheduleOutcome,
-    now: number,
-    code?: string,
-  ): ScheduleWriteResult {
-    const revisions = [mintScheduleId(), mintScheduleId()] as const;
-    return this.#journal.commit(applyRunOutcome(record, run, outcome, now, revisions, code));
-  }
-
   /** An end that can't be written down is tried again at the next pass: the record would be "running" for good. */
   #end(run: LiveScheduleRun, ending: RunEnding, now: number): ScheduleWriteResult {
     const { outcome, code, counts } = ending;
@@ -254,7 +243,10 @@ export class PluginScheduleRunner {
         const fenced = isFenced(run, record);
         observe = () => this.observeClosed(run, record, outcome, now, fenced ? CODES.fenced : code);
         if (fenced) return refusedSchedule(CODES.fenced, 'the run was fenced while it worked');
-        if (counts) return this.#applied(record, run, outcome, now, code);
+        if (counts) {
+          const revisions = [mintScheduleId(), mintScheduleId()] as const;
+          return this.#journal.commit(applyRunOutcome(record, run, outcome, now, revisions, code));
+        }
         return this.#journal.commit({
           ...record,
           state: settledState(record),

@@ -9,6 +9,7 @@ import { type AgentChangePolicy, changePermission } from '#contracts/shared/ai-t
 import type { LeaseAnswer, LeaseFile, LeaseResourceEdit } from '#contracts/shared/ai-tasks/leases.ts';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
 import { hasExactKeys, isRecord } from '#contracts/shared/records/members.ts';
+import { headOf } from '../containment/snapshot/origin-listing.ts';
 import { isExecutable } from '../containment/snapshot/regular-file.ts';
 import type { SnapshotGit } from '../containment/snapshot/snapshot-git.ts';
 import { GENERATION_GONE, leaseFailure, leaseSuccess, refuseLease, wrongState } from './answers.ts';
@@ -127,15 +128,10 @@ export async function assertDirectCurrent(record: LeaseRecord, git: SnapshotGit 
   if (String(status?.dev) !== originIdentity.dev || String(status?.ino) !== originIdentity.ino) {
     refuseLease('workspace_input_stale', 'the workspace is not the directory the lease was opened on');
   }
-  if ((await originHead(originRoot, git)) !== baseCommit) {
+  const head = git && (await headOf(git, originRoot));
+  if ((head || null) !== baseCommit) {
     refuseLease('workspace_input_stale', 'the workspace HEAD moved off the pinned base revision');
   }
-}
-
-/** The commit that a project stands on; null where none can be told. */
-export async function originHead(originRoot: string, git: SnapshotGit | null): Promise<string | null> {
-  const output = await git?.run(['rev-parse', '--verify', 'HEAD^{commit}'], { cwd: originRoot }).catch(() => null);
-  return output ? Buffer.from(output).toString('utf8').trim() : null;
 }
 
 function isResourceEdit(edit: unknown): edit is LeaseResourceEdit {

@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import { processTree } from './descendants.ts';
 import { PROCESS_TABLE_TIMEOUT_MS } from './limits.ts';
 import { signalProcessGroup } from './process-group.ts';
+import { processStatusFields } from './status-fields.ts';
 
 interface ProcessRow {
   readonly parent: number;
@@ -28,10 +29,8 @@ const STARTED_AT = 19;
 function linuxRow(pid: number): ProcessRow | null {
   try {
     const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    // The program's name stands in brackets and may itself hold any sign.
-    const end = status.lastIndexOf(')') + 1;
-    if (status.slice(status.indexOf('('), end) === OPENER) return null;
-    const facts = status.slice(end + 1).split(' ');
+    if (status.slice(status.indexOf('('), status.lastIndexOf(')') + 1) === OPENER) return null;
+    const facts = processStatusFields(status);
     return { parent: Number(facts[PARENT]), group: Number(facts[GROUP]), startedAt: facts[STARTED_AT] ?? '' };
   } catch {
     // It has ended.
