@@ -15,10 +15,25 @@ function installedBrowser(): string | undefined {
 const executablePath = installedBrowser();
 const switches = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
 
-/** Code that any process can run: its tests need none of their own. */
-const pure = ['contracts', 'core/shared', 'core/renderer', 'core/bridge', 'product/shared'].map(
-  (folder) => `src/${folder}/**/*.test.ts`,
-);
+/**
+ * Folders whose tests run in threads, which start in less than half the processor time of a process. They load no native
+ * module, start hardly any program and leave alone what threads share: the working folder, the time zone, signals.
+ */
+const inThreads = [
+  'contracts',
+  'core/{bridge,renderer,shared}',
+  'core/main/{reporting,settings,themes,updates,windows}',
+  'core/main/agents/{automations,content,ledger,mcp-registry,metrics,productivity,skills-registry}',
+  'core/main/filesystem/{access,codec,effects,listing,search}',
+  'core/main/plugin-host/{contributions,permissions,secrets,storage}',
+  'core/main/plugin-host/runtime/{broker,containers,decoder,listeners,visuals}',
+  'core/main/plugin-host/services/{authority,calls,control,plugin-services,subscriptions}',
+  'core/main/plugin-host/transfers/{sidecar,staging}',
+  'core/main/workspace/store',
+  'product/shared',
+  'runtime',
+  'shell/{browser,fake,messages,ports,windows,wire}',
+].map((folder) => `src/${folder}/**/*.test.ts`);
 const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
 
 const endToEnd = {
@@ -41,18 +56,17 @@ export default defineConfig({
           globalSetup: ['test/bundled.ts'],
           setupFiles: ['test/patience.ts'],
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'],
-          exclude: [...withApplication, ...pure],
+          exclude: [...withApplication, ...inThreads],
           environment: 'node',
           testTimeout: 60_000,
         },
       },
-      // A thread starts in less than half the processor time of a process.
       {
         test: {
-          name: 'pure',
+          name: 'threads',
           pool: 'threads',
-          setupFiles: ['test/patience.ts'],
-          include: pure,
+          setupFiles: ['test/patience.ts', 'test/threads.ts'],
+          include: inThreads,
           exclude: withApplication,
           environment: 'node',
           testTimeout: 60_000,

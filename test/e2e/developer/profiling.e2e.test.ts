@@ -13,9 +13,9 @@ import { expect, test } from 'vitest';
 import { BUSY, buildWithCMake, perfMayRecord, writePySpy } from '#core/main/developer/insights/profiling/testing.ts';
 import type { Application } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeProject, makeRepository } from '../../driver/fixture.ts';
+import { commitAll, makeFolder } from '../../driver/fixture.ts';
 import { processesWith } from '../../driver/processes.ts';
-import { endingWith, startOnce } from '../../driver/start-once.ts';
+import { projectsInTurn } from '../../driver/projects.ts';
 import { startWithOurNode, WITHOUT_SERVERS } from '../../driver/testing.ts';
 import { lacks, program } from '../../program.ts';
 
@@ -26,7 +26,7 @@ require('node:child_process').spawn(process.execPath, ['-e', helper, __filename]
 for (;;);
 `;
 
-const start = (folder: string) => startWithOurNode(folder, {}, WITHOUT_SERVERS);
+const openProject = projectsInTurn((folder) => startWithOurNode(folder, {}, WITHOUT_SERVERS));
 
 function personAt(application: Application) {
   const { page } = application;
@@ -41,7 +41,7 @@ function personAt(application: Application) {
       await page.locator('#statusbar').getByText('Toolchains ▾').click();
       await page.getByRole('option', { name: language }).click();
       await page.getByPlaceholder('Choose a toolchain').waitFor();
-      await page.getByRole('option').first().click();
+      await page.getByRole('option').filter({ visible: true }).first().click();
     },
     async ask(file: string) {
       await editing.open(file);
@@ -59,27 +59,31 @@ function personAt(application: Application) {
   };
 }
 
-/** One project with programs in all languages, opened through a link. */
-const running = startOnce(async () => {
-  const files = {
+/** One project with programs in all languages. */
+const PROGRAMS = Object.fromEntries(
+  Object.entries({
     'busy.js': `// Works hard.\n${BUSY.js}`,
     'typed.ts': BUSY.ts,
     'brief.js': BUSY.js,
     'busy.py': BUSY.python,
-  };
-  const folder = makeFolder({ ...files, ...BUSY.go, ...BUSY.c, 'module/work.test': 'mine' });
-  cpSync(resolve('node_modules/tsx'), join(folder, 'node_modules/tsx'), { recursive: true });
-  symlinkSync(resolve('node_modules/esbuild'), join(folder, 'node_modules/esbuild'));
-  const linked = makeFolder();
-  const link = join(linked, 'link');
-  symlinkSync(folder, link);
-  const application = await start(link);
-  return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder, linked) };
-});
+    ...BUSY.go,
+    ...BUSY.c,
+    'module/work.test': 'mine',
+  }).map(([name, text]) => [`project/${name}`, text]),
+);
+
+/** Opens it through a link. */
+function linkPrograms(parent: string): string {
+  const packages = join(parent, 'project/node_modules');
+  cpSync(resolve('node_modules/tsx'), join(packages, 'tsx'), { recursive: true });
+  symlinkSync(resolve('node_modules/esbuild'), join(packages, 'esbuild'));
+  symlinkSync(join(parent, 'project'), join(parent, 'link'));
+  return join(parent, 'link');
+}
 
 /** Without the tabs and profiles of the test before. */
-async function begin() {
-  const { application, folder } = await running();
+async function begin(files = PROGRAMS, prepare: (folder: string) => string | void = linkPrograms) {
+  const { application, folder } = await openProject(files, prepare);
   const person = personAt(application);
   const tabs = person.page.locator('.editor-group').getByRole('tab');
   if ((await tabs.count()) > 0) await person.editing.run('Close all tabs');
@@ -93,7 +97,7 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
 
   await ask('busy.js');
   await page.getByPlaceholder('Choose a toolchain').waitFor();
-  await page.getByRole('option').first().click();
+  await page.getByRole('option').filter({ visible: true }).first().click();
   await page.getByText('--cpu-prof-dir').waitFor();
   await application.takePicture('profile-confirm');
   await confirm('--cpu-prof-dir .vorn/profiles');
@@ -112,9 +116,10 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
 });
 
 test('a profile is held against the saved baseline of its configuration, in either language', async () => {
-  const folder = makeRepository({ 'busy.js': BUSY.js });
-  await using application = await start(folder);
-  const { page, editing, box, selectToolchain, ask, confirm } = personAt(application);
+  const { application, folder, page, editing, box, selectToolchain, ask, confirm } = await begin(
+    { 'busy.js': BUSY.js },
+    commitAll,
+  );
   const button = (name: string) => page.locator('.profile-assistant-actions:visible').getByRole('button', { name });
   const profile = async (): Promise<void> => {
     await ask('busy.js');
@@ -146,6 +151,8 @@ test('a profile is held against the saved baseline of its configuration, in eith
   await page.getByText(/^crunch · на \d{2,} % больше$/).waitFor();
   await button('Сохранить как базовый').click();
   await page.getByText('Базовый профиль сохранён').first().waitFor();
+  application.changeSettings({ language: 'en' });
+  await page.locator('html[lang=en]').waitFor({ state: 'attached' });
 });
 
 test('a run that records nothing does not show the profile of the run before', async () => {
@@ -172,30 +179,6 @@ test('a run that records nothing does not show the profile of the run before', a
   }
   expect(await editing.tab(/cpuprofile/).count()).toBe(0);
   expect(readdirSync(join(folder, '.vorn/profiles'))).toEqual(['.gitignore']);
-});
-
-test('an endless program is stopped from the status bar, and by closing the window', async () => {
-  const name = `endless-${process.pid}.js`;
-  const folder = makeProject({ [name]: ENDLESS });
-  await using application = await start(folder);
-  const { page, selectToolchain, ask, confirm } = personAt(application);
-  const runs = async () => {
-    await ask(name);
-    rmSync(join(folder, 'started'), { force: true });
-    await confirm('--cpu-prof');
-    await expect.poll(() => existsSync(join(folder, 'started')), patience).toBe(true);
-    expect(processesWith(name)).toHaveLength(2);
-  };
-  await selectToolchain(/Node/);
-  await runs();
-  await page.locator('#statusbar').getByText('◉ Profiling').click();
-  await page.getByText('Profiling was stopped.').first().waitFor();
-  expect(processesWith(name)).toEqual([]);
-
-  await runs();
-  await application.person.close((await application.person.windows())[0] as string);
-  expect(await application.ended()).toBe(0);
-  expect(processesWith(name)).toEqual([]);
 });
 
 test.skipIf(lacks('systemPython'))('a missing py-spy is asked for once, and then records', async () => {
@@ -239,3 +222,25 @@ test.skipIf(lacks('cmake', 'make', 'gcc', 'perf') || !perfMayRecord(program('per
     ]);
   },
 );
+
+test('an endless program is stopped from the status bar, and by closing the window', async () => {
+  const name = `endless-${process.pid}.js`;
+  const { application, folder, page, selectToolchain, ask, confirm } = await begin({ [name]: ENDLESS }, () => {});
+  const runs = async () => {
+    await ask(name);
+    rmSync(join(folder, 'started'), { force: true });
+    await confirm('--cpu-prof');
+    await expect.poll(() => existsSync(join(folder, 'started')), patience).toBe(true);
+    expect(processesWith(name)).toHaveLength(2);
+  };
+  await selectToolchain(/Node/);
+  await runs();
+  await page.locator('#statusbar').getByText('◉ Profiling').click();
+  await page.getByText('Profiling was stopped.').first().waitFor();
+  expect(processesWith(name)).toEqual([]);
+
+  await runs();
+  await application.person.close((await application.person.windows())[0] as string);
+  expect(await application.ended()).toBe(0);
+  expect(processesWith(name)).toEqual([]);
+});

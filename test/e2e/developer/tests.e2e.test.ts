@@ -1,9 +1,9 @@
-import { realpathSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { installPackages, makeVenv } from '#core/main/developer/test/testing.ts';
 import { debugging } from '../../driver/debugging.ts';
-import { makeProject } from '../../driver/fixture.ts';
+import { projectsInTurn } from '../../driver/projects.ts';
 import { startWithOurNode, testing, WITHOUT_SERVERS } from '../../driver/testing.ts';
 import { program } from '../../program.ts';
 
@@ -11,6 +11,8 @@ const LONG = 240_000;
 const OUR_NODE = `Node.js ${process.versions.node}`;
 const manifest = (...names: string[]): string =>
   JSON.stringify({ devDependencies: Object.fromEntries(names.map((name) => [name, '*'])) });
+
+const openProject = projectsInTurn((folder) => startWithOurNode(folder, {}, WITHOUT_SERVERS));
 
 const VITEST = {
   'package.json': manifest('vitest', '@vitest/coverage-v8'),
@@ -39,9 +41,9 @@ test(
   'a mark runs one test; its failure opens under its line; a save makes it green again',
   { timeout: LONG },
   async () => {
-    const folder = realpathSync(makeProject(VITEST));
-    installPackages(folder, 'vitest', '@vitest/coverage-v8');
-    await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
+    const { application } = await openProject(VITEST, (folder) =>
+      installPackages(folder, 'vitest', '@vitest/coverage-v8'),
+    );
     const { page, editing, view, marks, summary, peek, ...person } = testing(application);
     const glyphs = () => marks.allTextContents();
     const replaceLine = async (old: string, text: string): Promise<void> => {
@@ -123,17 +125,14 @@ def test_d():
 `,
 };
 
-function makeMixedProject(): string {
-  for (const name of ['go', 'pytest', 'debugpy'] as const) program(name);
-  const folder = realpathSync(makeProject(MIXED));
+function prepareMixedProject(folder: string): void {
   installPackages(join(folder, 'web'), 'jest');
   makeVenv(program('systemPython'), folder);
-  return folder;
 }
 
 test('Jest, Go and pytest run together; nothing broken or stopped turns green', { timeout: LONG }, async () => {
-  const folder = makeMixedProject();
-  await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
+  for (const name of ['go', 'pytest'] as const) program(name);
+  const { application, folder } = await openProject(MIXED, prepareMixedProject);
   const { view, results, summary, peek, row, stateOf, ...person } = testing(application);
   const files = ['server/a_test.go', 'tests/test_a.py', 'web/cart.test.js'];
   const states = () => Promise.all(files.map(stateOf));
@@ -190,14 +189,20 @@ test(
   'lenses debug a Vitest, a Jest and a pytest test; Go says that it has no debugger',
   { timeout: LONG },
   async () => {
-    const folder = makeMixedProject();
-    installPackages(folder, 'vitest');
-    for (const name of ['package.json', 'src/tides.js', 'src/tides.test.js'] as const)
-      writeFileSync(join(folder, name.replace('src/', '')), VITEST[name]);
+    for (const name of ['go', 'pytest', 'debugpy'] as const) program(name);
     const brief = { testTimeout: 1000 };
-    writeFileSync(join(folder, 'vitest.config.mjs'), `export default ${JSON.stringify({ test: brief })};\n`);
-    writeFileSync(join(folder, 'web/jest.config.json'), JSON.stringify(brief));
-    await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
+    const files = {
+      ...MIXED,
+      'package.json': VITEST['package.json'],
+      'tides.js': VITEST['src/tides.js'],
+      'tides.test.js': VITEST['src/tides.test.js'],
+      'vitest.config.mjs': `export default ${JSON.stringify({ test: brief })};\n`,
+      'web/jest.config.json': JSON.stringify(brief),
+    };
+    const { application } = await openProject(files, (folder) => {
+      prepareMixedProject(folder);
+      installPackages(folder, 'vitest');
+    });
     const { page, editing, summary, chooseToolchain } = testing(application);
     const { breakAt, stoppedAt } = debugging(application);
     const debugFirst = () => editing.text.getByText('Debug', { exact: true }).first().click();
@@ -216,7 +221,7 @@ test(
       await page.waitForTimeout(2000);
       await page.keyboard.press('F5');
       await page.locator('.cm-test-status-passed:visible').waitFor();
-      await editing.tab('Tests').click();
+      await editing.tab(/^Tests$/).click();
       await summary.getByText(new RegExp(`1 passed, 0 failed.*${file}`)).waitFor();
     }
 
@@ -233,20 +238,17 @@ test(
 
 test('Playwright lists its tests, shows a screenshot and opens a trace', { timeout: LONG }, async () => {
   const use = { trace: 'on', screenshot: 'on', launchOptions: { executablePath: program('chromium') } };
-  const folder = realpathSync(
-    makeProject({
-      'package.json': manifest('@playwright/test'),
-      'playwright.config.js': `module.exports = ${JSON.stringify({ testDir: 'e2e', projects: [{ name: 'main' }], use })};`,
-      'e2e/shop.spec.js': `const { test, expect } = require('@playwright/test');
+  const files = {
+    'package.json': manifest('@playwright/test'),
+    'playwright.config.js': `module.exports = ${JSON.stringify({ testDir: 'e2e', projects: [{ name: 'main' }], use })};`,
+    'e2e/shop.spec.js': `const { test, expect } = require('@playwright/test');
 test('sells', async ({ page }) => {
   await page.setContent('<h1>Closed</h1>');
   expect(await page.textContent('h1')).toBe('Open');
 });
 `,
-    }),
-  );
-  installPackages(folder, '@playwright/test');
-  await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
+  };
+  const { application } = await openProject(files, (folder) => installPackages(folder, '@playwright/test'));
   const { page, view, results, summary, row, ...person } = testing(application);
   await person.showView();
   await view.getByText('Playwright', { exact: true }).click();

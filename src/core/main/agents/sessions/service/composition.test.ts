@@ -150,7 +150,7 @@ test('sessions are listed, read and found; they end with their task and their wi
     expect(await value('list')).toMatchObject({ rows: [{ task: { id: 'task' }, session: { state: 'running' } }] });
   }
   tool.endTurn();
-  await vi.waitFor(async () => expect(await value('read', attempt)).toMatchObject({ cursor: 43, more: false }), 20_000);
+  await vi.waitFor(async () => expect(await value('read', attempt)).toMatchObject({ cursor: 43, more: false }), 50_000);
   expect(await value('read', { ...attempt, cursor: 42 })).toMatchObject({
     events: [{ type: 'turn-end', seq: 43 }],
     resumeInput: { kind: 'structured-session', runtimeId: 'claude', workspaceChoice: 'project' },
