@@ -7,7 +7,8 @@ import { expect, test } from 'vitest';
 import { inheritedDescriptors } from '#core/main/agents/containment/launch/inherited-descriptors.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeFolder, makeProject, makeRepository } from '../driver/fixture.ts';
+import { commitAll, makeFolder, makeProject } from '../driver/fixture.ts';
+import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 import { PATIENT, SamplePanel } from './agent/panel.ts';
 import { program } from '../program.ts';
@@ -37,28 +38,44 @@ class Copies extends SamplePanel {
     await this.press('Run in copy');
     await this.says('Run in copy: started');
   }
+
+  /** Of the commit that the project stands at. */
+  async openCopy(folder: string): Promise<void> {
+    await this.fill('Base commit', git(folder, 'rev-parse', 'HEAD'));
+    await this.press('Open copy');
+    await this.says('Open copy: ready');
+  }
+
+  /** The next test finds its own copy by the same name. */
+  async discard(): Promise<void> {
+    await this.press('Discard copy');
+    await this.says('Discard copy: closed');
+  }
 }
 
-const HOME = { '.gitconfig': '[user]\nname = Ann\nemail = ann@example.org\n' };
+const FILES = { 'a.txt': 'one\n', 'b.txt': 'b\n', 'old.txt': 'a text that moves\n', 'run.sh': 'echo run\n' };
+
+const running = startOnce(async () => {
+  const folder = commitAll(makeFolder({ ...FILES, 'branch.txt': 'one\n' }));
+  const home = makeFolder({ '.gitconfig': '[user]\nname = Ann\nemail = ann@example.org\n' });
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  const application = await startApplication({ folder, home, builtinPackages: [sample] });
+  return { application, folder, home, [Symbol.asyncDispose]: endingWith(application, folder) };
+});
 
 test('an agent works in a copy, and its reviewed changes reach the project', { timeout: 300_000 }, async () => {
-  const files = { 'a.txt': 'one\n', 'b.txt': 'b\n', 'old.txt': 'a text that moves\n', 'run.sh': 'echo run\n' };
-  const folder = makeRepository(files);
+  const { application, folder, home } = await running();
   git(folder, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', folder, 'module');
   symlinkSync('a.txt', join(folder, 'link'));
   writeFileSync(join(folder, 'a.txt'), 'one\nnot committed\n');
-  const home = makeFolder(HOME);
-  const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startApplication({ folder, home, builtinPackages: [sample] });
   const editing = new Editing(application);
   await editing.open('a.txt');
+  await editing.text.getByText('not committed').waitFor();
   await editing.type('unsaved ');
   const before = git(folder, 'status', '--porcelain');
 
   const copies = await new Copies(application.page).open();
-  await copies.fill('Base commit', git(folder, 'rev-parse', 'HEAD'));
-  await copies.press('Open copy');
-  await copies.says('Open copy: ready');
+  await copies.openCopy(folder);
   const done = join(home, 'done');
   const work = 'echo two >> a.txt; echo new > new.txt; rm b.txt; mv old.txt moved.txt; chmod +x run.sh';
   await copies.run(`${work}; pwd > ${done}; sleep 600`);
@@ -81,7 +98,7 @@ test('an agent works in a copy, and its reviewed changes reach the project', { t
   await application.answer('Apply');
   await copies.says('Apply: closed, applied');
   expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('one\nnot committed\ntwo\n');
-  expect(readFileSync(join(folder, 'moved.txt'), 'utf8')).toBe(files['old.txt']);
+  expect(readFileSync(join(folder, 'moved.txt'), 'utf8')).toBe(FILES['old.txt']);
   expect(['b.txt', 'old.txt'].filter((name) => existsSync(join(folder, name)))).toEqual([]);
   expect(statSync(join(folder, 'run.sh')).mode & 0o111).not.toBe(0);
   expect(readlinkSync(join(folder, 'link'))).toBe('a.txt');
@@ -99,71 +116,23 @@ test('an agent works in a copy, and its reviewed changes reach the project', { t
   await copies.press('Apply');
   await copies.says('workspace_input_stale');
   expect(readFileSync(join(folder, 'new.txt'), 'utf8')).toBe('new\n');
+  await copies.discard();
 });
 
 test(
   'a tool that the plugin declares runs in the copy, and the scan finds what it wrote',
   { timeout: 300_000 },
   async () => {
-    const folder = makeRepository({ 'a.txt': 'one\n' });
-    const { folder: sample } = await bundleAgentPlugin(makeFolder());
-    await using application = await startApplication({ folder, home: makeFolder(HOME), builtinPackages: [sample] });
+    const { application, folder } = await running();
     const copies = await new Copies(application.page).open();
-    await copies.fill('Base commit', git(folder, 'rev-parse', 'HEAD'));
-    await copies.press('Open copy');
-    await copies.says('Open copy: ready');
+    await copies.openCopy(folder);
     await copies.press('Run tool in copy');
     await copies.says('Run tool in copy: started');
     const written = () => globSync(join(application.userData, 'agent-workspaces/**/signed.txt')).length;
     await expect.poll(written, PATIENT).toBe(1);
     await copies.press('Scan');
     await copies.says('awaiting-review, create signed.txt');
-  },
-);
-
-test(
-  'a host that is killed while it applies leaves a choice, and each way is exact',
-  { timeout: 500_000 },
-  async () => {
-    // So many that the kill meets the apply at its work.
-    const names = Array.from({ length: 300 }, (_, index) => `${1000 + index}.txt`);
-    const folder = makeRepository(Object.fromEntries(names.map((name) => [name, 'old\n'])));
-    const { folder: sample } = await bundleAgentPlugin(makeFolder());
-    await using application = await startApplication({ folder, home: makeFolder(HOME), builtinPackages: [sample] });
-    let copies = await new Copies(application.page).open();
-    await copies.fill('Base commit', git(folder, 'rev-parse', 'HEAD'));
-    await copies.press('Open copy');
-    await copies.says('Open copy: ready');
-    const done = join(application.home, 'done');
-    const work = 'for file in 1*.txt; do echo new > $file; done; mkdir -p 0/0; echo new > 0/0/0.txt';
-    await copies.run(`${work}; touch ${done}`);
-    await expect.poll(() => existsSync(done), PATIENT).toBe(true);
-    const textsIn = (): Set<string> => new Set(names.map((name) => readFileSync(join(folder, name), 'utf8')));
-
-    const applyAndKill = async (): Promise<void> => {
-      await copies.press('Scan');
-      await copies.says('awaiting-review, create 0/0/0.txt, replace 1000.txt');
-      await copies.press('Apply');
-      await application.answer('Apply');
-      while (readFileSync(join(folder, names[2]!), 'utf8') === 'old\n') await pause(1);
-      application.host.kill('SIGKILL');
-      await application.ended();
-      expect(textsIn()).toEqual(new Set(['new\n', 'old\n']));
-      await application.kill();
-      await application.start();
-      copies = await new Copies(application.page).open();
-      await copies.press('Find copy');
-      await copies.says('Find copy: recovery-required, continue-apply, rollback-apply');
-    };
-    await applyAndKill();
-    await copies.press('Roll back');
-    await copies.says('Roll back: awaiting-review');
-    expect(git(folder, 'status', '--porcelain')).toBe('');
-    await applyAndKill();
-    await copies.press('Continue');
-    await copies.says('Continue: closed, applied');
-    expect(textsIn()).toEqual(new Set(['new\n']));
-    expect(git(folder, 'status', '--porcelain').split('\n').length).toBe(names.length + 1);
+    await copies.discard();
   },
 );
 
@@ -171,7 +140,7 @@ test(
   "an agent's work becomes a commit and a push, which move nothing of the person's",
   { timeout: 300_000 },
   async () => {
-    const folder = makeRepository({ 'a.txt': 'one\n' });
+    const { application, folder, home } = await running();
     const remote = makeProject();
     git(remote, 'init', '--quiet', '--bare');
     git(folder, 'remote', 'add', 'origin', remote);
@@ -183,17 +152,13 @@ test(
       git(folder, 'status', '--porcelain'),
     ];
     const before = standing();
-    const { folder: sample } = await bundleAgentPlugin(makeFolder());
-    await using application = await startApplication({ folder, home: makeFolder(HOME), builtinPackages: [sample] });
     const copies = await new Copies(application.page).open();
-    await copies.fill('Base commit', base);
-    await copies.press('Open copy');
-    await copies.says('Open copy: ready');
-    const done = join(application.home, 'done');
-    await copies.run(`echo two > a.txt; touch ${done}`);
+    await copies.openCopy(folder);
+    const done = join(home, 'branched');
+    await copies.run(`echo two > branch.txt; touch ${done}`);
     await expect.poll(() => existsSync(done), PATIENT).toBe(true);
     await copies.press('Scan');
-    await copies.says('awaiting-review, replace a.txt');
+    await copies.says('awaiting-review, replace branch.txt');
 
     // Another life of the application finds the copy again.
     await application.kill();
@@ -228,5 +193,50 @@ test(
 
     for (const repository of [folder, remote]) git(repository, 'fsck', '--strict');
     expect(standing()).toEqual(before);
+    await again.discard();
+  },
+);
+
+test(
+  'a host that is killed while it applies leaves a choice, and each way is exact',
+  { timeout: 500_000 },
+  async () => {
+    const { application, folder, home } = await running();
+    // So many that the kill meets the apply at its work.
+    const names = Array.from({ length: 300 }, (_, index) => `${1000 + index}.txt`);
+    for (const name of names) writeFileSync(join(folder, name), 'old\n');
+    commitAll(folder);
+    let copies = await new Copies(application.page).open();
+    await copies.openCopy(folder);
+    const done = join(home, 'written');
+    const work = 'for file in 1*.txt; do echo new > $file; done; mkdir -p 0/0; echo new > 0/0/0.txt';
+    await copies.run(`${work}; touch ${done}`);
+    await expect.poll(() => existsSync(done), PATIENT).toBe(true);
+    const textsIn = (): Set<string> => new Set(names.map((name) => readFileSync(join(folder, name), 'utf8')));
+
+    const applyAndKill = async (): Promise<void> => {
+      await copies.press('Scan');
+      await copies.says('awaiting-review, create 0/0/0.txt, replace 1000.txt');
+      await copies.press('Apply');
+      await application.answer('Apply');
+      while (readFileSync(join(folder, names[2]!), 'utf8') === 'old\n') await pause(1);
+      application.host.kill('SIGKILL');
+      await application.ended();
+      expect(textsIn()).toEqual(new Set(['new\n', 'old\n']));
+      await application.kill();
+      await application.start();
+      copies = await new Copies(application.page).open();
+      await copies.press('Find copy');
+      await copies.says('Find copy: recovery-required, continue-apply, rollback-apply');
+    };
+    await applyAndKill();
+    await copies.press('Roll back');
+    await copies.says('Roll back: awaiting-review');
+    expect(git(folder, 'status', '--porcelain')).toBe('');
+    await applyAndKill();
+    await copies.press('Continue');
+    await copies.says('Continue: closed, applied');
+    expect(textsIn()).toEqual(new Set(['new\n']));
+    expect(git(folder, 'status', '--porcelain').split('\n').length).toBe(names.length + 1);
   },
 );

@@ -8,8 +8,9 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { AUTOMATION_STORE_FILENAME } from '#core/main/agents/automations/limits.ts';
 import { action, tool } from '#core/renderer/plugin-host/agents/contributions/testing.ts';
 import { type Application, startApplication } from '../driver/application.ts';
-import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { makeFolder } from '../driver/fixture.ts';
 import { openPanel } from '../driver/plugins.ts';
+import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleSamplePlugin, type BundledSample } from './bundle.ts';
 import { passMostOfMinute } from './schedules.ts';
 import { SIGNING, terminalProfile } from './terminal-tool.ts';
@@ -78,20 +79,38 @@ function bundleDesk(parent: string): Promise<BundledSample> {
   return bundleSamplePlugin('desk', parent, changes as unknown as Partial<PluginManifest>);
 }
 
-async function samples() {
+const AUTOMATION = `---
+title: Daily report
+schedule: every 1 minutes
+agent: claude
+model: default
+workspaceMode: read-only
+output: daily.md
+---
+Write the report.
+`;
+
+const running = startOnce(async () => {
   const parent = makeFolder();
+  const folder = makeFolder({ 'a.txt': 'one\n', '.vorn/automations/daily.md': AUTOMATION });
+  const home = makeFolder();
   const builtin = await Promise.all([bundleDesk(parent), bundleSamplePlugin('clerk', parent)]);
   const installedPackages = await Promise.all(['Left', 'Right'].map((name) => helper(name, parent)));
-  return { builtinPackages: builtin.map(({ folder }) => folder), installedPackages };
-}
+  const options = { folder, home, builtinPackages: builtin.map((sample) => sample.folder) };
+  const application = await startApplication({ ...options, installedPackages });
+  for (const id of ['sample.left', 'sample.right']) {
+    await application.page.evaluate(
+      (plugin) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled(plugin, true),
+      id,
+    );
+  }
+  const startAnother = (): Promise<Application> => startApplication(options);
+  return { application, folder, startAnother, [Symbol.asyncDispose]: endingWith(application, folder) };
+});
 
 test('the person chooses who works on tasks, and which plugins see them', { timeout: 300_000 }, async () => {
-  const folder = makeProject({ 'a.txt': 'one\n' });
-  await using application = await startApplication({ folder, ...(await samples()) });
+  const { application, folder } = await running();
   const { page } = application;
-  for (const id of ['sample.left', 'sample.right']) {
-    await page.evaluate((plugin) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled(plugin, true), id);
-  }
   const desk = await new Panel(application, 'Desk').open('Choose');
   await desk.create('First');
   await desk.says('agent_requirement_unselected');
@@ -124,70 +143,58 @@ test('the person chooses who works on tasks, and which plugins see them', { time
   await desk.says('"role":"viewer"');
   await clerk.open('Ask for tasks');
   await clerk.says('Sees: First');
-});
 
-test('two instances share the tasks of a project, and a deleted one stays deleted', { timeout: 300_000 }, async () => {
-  const folder = makeProject({ 'a.txt': 'one\n' });
-  const home = makeFolder();
-  const { builtinPackages, installedPackages } = await samples();
-  await using first = await startApplication({ folder, home, builtinPackages, installedPackages });
-  await first.page.evaluate(() => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled('sample.left', true));
-  const desk = await new Panel(first, 'Desk').open('Choose');
-  await desk.press('Choose');
-  await first.page.getByRole('option', { name: 'Help of Left' }).click(PATIENT);
-  await desk.says('"changed":true');
-  await desk.create('One');
-  await desk.create('Two');
-  await desk.tasks('One is created', 'Two is created');
-  await first.kill();
-  await first.start();
   await desk.open('Choose');
-  await desk.tasks('One is created', 'Two is created');
-
-  await using second = await startApplication({ folder, home, builtinPackages });
-  const other = await new Panel(second, 'Desk').open('Choose');
-  await other.tasks('One is created', 'Two is created');
-  await desk.press('Delete One');
-  await other.press('Start Two');
-  await desk.tasks('Two is running');
-  await other.tasks('Two is running');
-  // Neither instance writes it anew with what it saves next.
-  await other.create('Three');
-  await desk.tasks('Three is created', 'Two is running');
-  await desk.press('Start Three');
-  await other.tasks('Three is running', 'Two is running');
-  await second.kill();
-  await second.start();
-  await (await new Panel(second, 'Desk').open('Choose')).tasks('Three is running', 'Two is running');
+  await desk.press('Delete First');
+  await desk.tasks();
 });
 
-const AUTOMATION = `---
-title: Daily report
-schedule: every 1 minutes
-agent: claude
-model: default
-workspaceMode: read-only
-output: daily.md
----
-Write the report.
-`;
+// The last one, since the end of the second instance ends processes of the first as well.
+test(
+  'two instances share the tasks of a project, deleted ones stay deleted, and an automation wakes its plugin',
+  { timeout: 600_000 },
+  async () => {
+    const { application: first, startAnother } = await running();
+    const desk = await new Panel(first, 'Desk').open('Choose');
+    await desk.press('Choose');
+    await first.page.getByRole('option', { name: 'Help of Left' }).click(PATIENT);
+    await desk.says('"changed":true');
+    await desk.create('One');
+    await desk.create('Two');
+    await desk.tasks('One is created', 'Two is created');
+    await first.kill();
+    await first.start();
+    await desk.open('Choose');
+    await desk.tasks('One is created', 'Two is created');
 
-test('an automation runs through a plugin that nobody has opened since the start', { timeout: 400_000 }, async () => {
-  const folder = makeProject({ '.vorn/automations/daily.md': AUTOMATION });
-  const { folder: sample } = await bundleDesk(makeFolder());
-  await using application = await startApplication({ folder, builtinPackages: [sample] });
-  const desk = await new Panel(application, 'Desk').open('Choose');
-  await desk.press('Enable automation');
-  await desk.press('Enable');
-  await desk.says('scheduled');
-  // Nobody is to open the plugin after the restart.
-  await desk.press('Desk');
-  await application.person.close((await application.person.windows())[0] as string);
-  await application.ended();
-  const file = join(application.userData, AUTOMATION_STORE_FILENAME);
-  const runs = (): number => readFileSync(file, 'utf8').split('automation_desk_has_no_agent').length;
-  const before = runs();
-  passMostOfMinute(application);
-  await application.start();
-  await expect.poll(runs, { timeout: 150_000 }).toBeGreaterThan(before);
-});
+    await using second = await startAnother();
+    const other = await new Panel(second, 'Desk').open('Choose');
+    await other.tasks('One is created', 'Two is created');
+    await desk.press('Delete One');
+    await other.press('Start Two');
+    await desk.tasks('Two is running');
+    await other.tasks('Two is running');
+    // Neither instance writes it anew with what it saves next.
+    await other.create('Three');
+    await desk.tasks('Three is created', 'Two is running');
+    await desk.press('Start Three');
+    await other.tasks('Three is running', 'Two is running');
+
+    await desk.press('Enable automation');
+    await desk.press('Enable');
+    await desk.says('scheduled');
+    // Nobody is to open the plugin after the restart.
+    await desk.press('Desk');
+    await first.person.close((await first.person.windows())[0] as string);
+    await first.ended();
+    await second.kill();
+    const file = join(first.userData, AUTOMATION_STORE_FILENAME);
+    const runs = (): number => readFileSync(file, 'utf8').split('automation_desk_has_no_agent').length;
+    const before = runs();
+    passMostOfMinute(first);
+    await first.start();
+    await expect.poll(runs, { timeout: 150_000 }).toBeGreaterThan(before);
+    await desk.open('Choose');
+    await desk.tasks('Three is running', 'Two is running');
+  },
+);
