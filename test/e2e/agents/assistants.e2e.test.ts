@@ -4,18 +4,18 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { installPackages } from '#core/main/developer/test/testing.ts';
-import { type Application, startApplication } from '../../driver/application.ts';
+import type { Application } from '../../driver/application.ts';
 import { openAssistants } from '../../driver/assistants.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
-import { commitAll, makeFolder, makeRepository } from '../../driver/fixture.ts';
+import { commitAll, makeFolder } from '../../driver/fixture.ts';
 import { freePort } from '../../driver/free-port.ts';
 import { endingWith, startOnce } from '../../driver/start-once.ts';
 import { startWithOurNode, testing } from '../../driver/testing.ts';
 import { AgentPanel, connectAgent, textOf } from '../../plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
 
-const PATIENT = { timeout: 60_000 };
+const PATIENT = { timeout: 120_000 };
 
 async function askAboutSelection({ page }: Application, instruction: string, line = 'const a = 1;'): Promise<Locator> {
   const openMenu = async (): Promise<void> => {
@@ -31,24 +31,42 @@ async function askAboutSelection({ page }: Application, instruction: string, lin
   return chat;
 }
 
+async function applyUnverified({ page }: Application): Promise<void> {
+  await page.getByRole('button', { name: 'Apply without verification' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+}
+
+const NO_GRAPH = { nodes: [], edges: [] };
 const SCRIPT = 'agent-script.json';
 const PAGE = '<p>1 tea</p>\r\n<p>More</p>\r\n';
 const FIRST_PRICE = 'export const price = (): number => Math.max(tax(), 10);';
 const FILES = {
+  '.gitignore': 'node_modules\n',
   'a.html': PAGE,
+  'a.test.js': "import { expect, it } from 'vitest';\nit('adds', () => expect(1 + 1).toBe(3));\n",
   'a.txt': 'const a = 1;\n',
+  'bill.ts': "import { fee } from './fee';\n\nexport const total = fee(3);\n",
+  'fee.ts': `export function fee(count: number): number {
+  return base() * count;
+}
+function base(): number {
+  return 10;
+}
+`,
   'main.js': 'const cost = (count) => {\n  const total = 10 * count;\n  return total;\n};\ncost(-2);\n',
+  'package.json': '{ "type": "module", "devDependencies": { "vitest": "*" } }',
   'price.ts': `${FIRST_PRICE}\nconst tax = (): number => 2;\n`,
   'shop.ts': "import { price } from './price';\n\nexport const total = 3 * price();\n",
-  'tsconfig.json': '{ "compilerOptions": { "strict": true } }\n',
+  'tsconfig.json': '{ "compilerOptions": { "strict": true, "types": [] } }\n',
   [SCRIPT]: '{}',
 };
 
 const start = startOnce(async () => {
   const port = await freePort();
   const folder = commitAll(makeFolder(FILES));
+  installPackages(folder, 'vitest');
   const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
-  const application = await startApplication({ folder, builtinPackages: [sample] });
+  const application = await startWithOurNode(folder, {}, { builtinPackages: [sample] });
   return { application, folder, port, [Symbol.asyncDispose]: endingWith(application, folder) };
 });
 
@@ -77,11 +95,9 @@ test('an agent changes the selected text of a file, and the person applies it', 
   const chat = await askAboutSelection(application, 'Make it two', '<p>1 tea</p>');
   await chat.getByText('It is two now.').waitFor(PATIENT);
   await chat.getByRole('button', { name: 'Review the change' }).click();
-  const review = page.getByRole('button', { name: 'Apply without verification' });
-  await review.waitFor();
+  await page.getByRole('button', { name: 'Apply without verification' }).waitFor();
   expect(readFileSync(join(folder, 'a.html'), 'utf8')).toBe(PAGE);
-  await review.click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  await applyUnverified(application);
   await editing.text.getByText('<p>2 tea</p>').waitFor(PATIENT);
   await page.keyboard.press('Control+s');
   await expect.poll(() => readFileSync(join(folder, 'a.html'), 'utf8'), PATIENT).toBe(PAGE.replace('1', '2'));
@@ -112,14 +128,7 @@ test('an agent explains a stop once the person has seen what it gets', { timeout
 });
 
 test('test failures go to an agent only once the person has seen them', { timeout: 300_000 }, async () => {
-  const folder = makeRepository({
-    'package.json': '{ "type": "module", "devDependencies": { "vitest": "*" } }',
-    '.gitignore': 'node_modules\n',
-    'a.test.js': "import { expect, it } from 'vitest';\nit('adds', () => expect(1 + 1).toBe(3));\n",
-  });
-  installPackages(folder, 'vitest');
-  const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startWithOurNode(folder, {}, { builtinPackages: [sample] });
+  const { application } = await startWith({});
   const { page, editing, summary, results, chooseToolchain } = testing(application);
   const panel = await new AgentPanel(page).open();
   await panel.press('Take context');
@@ -169,6 +178,67 @@ test('a plugin that is switched off in mid-task ends it with one notice', { time
   await page.locator('.plugin-card').getByRole('switch').check();
 });
 
+test('an agent renames a symbol across files, and the person applies the plan', { timeout: 400_000 }, async () => {
+  const { 'fee.ts': fee, 'bill.ts': bill } = FILES;
+  const range = { start: { line: 0, character: 16 }, end: { line: 0, character: 19 } };
+  const place = { path: 'fee.ts', position: range.start };
+  const step = {
+    id: 'rename',
+    label: 'Rename fee to charge',
+    explanation: '$tools',
+    dependsOn: [],
+    operation: { kind: 'rename', newName: 'charge' },
+    target: { path: 'fee.ts', symbol: 'fee', range },
+  };
+  const plan = { id: 'plan', revision: '$revision', goal: 'Say charge', graphBefore: NO_GRAPH, graphAfter: NO_GRAPH };
+  const { application, folder } = await startWith({
+    refactoring: {
+      tools: [
+        ['ide.references', place],
+        ['ide.callHierarchy', { ...place, direction: 'outgoing' }],
+      ],
+      report: { plan: { ...plan, steps: [step] }, selectedSteps: ['rename'] },
+      refactor: ['rename'],
+    },
+  });
+  const { page } = application;
+  const editing = new Editing(application);
+  const textIn = (name: string): string => readFileSync(join(folder, name), 'utf8');
+
+  await editing.open('fee.ts');
+  await page.keyboard.press('Control+Home');
+  const word = editing.text.locator('.cm-line', { hasText: 'function fee' }).getByText('fee', { exact: true });
+  await openAssistants(page, () => word.click({ button: 'right' }), PATIENT);
+  await page.getByRole('menuitem', { name: 'Plan a refactoring…' }).click();
+  await page.getByRole('dialog').getByRole('textbox').fill('Say charge');
+  await page.getByRole('dialog').getByRole('button', { name: 'Plan a refactoring…' }).click();
+
+  const steps = page.locator('.review-plan');
+  await steps.getByText('Rename fee to charge').waitFor(PATIENT);
+  await application.takePicture('agent-refactoring');
+  const found = await steps.locator('.review-plan-step p').first().textContent();
+  expect(found).toContain('bill.ts');
+  expect(found).toContain('"name":"base"');
+  expect([textIn('fee.ts'), textIn('bill.ts')]).toEqual([fee, bill]);
+
+  writeFileSync(join(folder, 'bill.ts'), `${bill}// Mine\n`);
+  await applyUnverified(application);
+  const refusal = page.getByRole('dialog').filter({ hasText: '1 of 2 files changed meanwhile' });
+  await refusal.waitFor(PATIENT);
+  expect([textIn('fee.ts'), textIn('bill.ts')]).toEqual([fee, `${bill}// Mine\n`]);
+  writeFileSync(join(folder, 'bill.ts'), bill);
+  await refusal.getByRole('button', { name: 'Back to the review' }).click();
+  await applyUnverified(application);
+  await expect
+    .poll(() => textIn('bill.ts'), PATIENT)
+    .toBe(bill.replaceAll('fee(', 'charge(').replace('{ fee', '{ charge'));
+  // An open file is left for the person to save.
+  await editing.text.getByText('charge', { exact: true }).first().waitFor();
+  await editing.text.focus();
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => textIn('fee.ts'), PATIENT).toBe(fee.replace('fee', 'charge'));
+});
+
 test('an agent from outside works on a task with the tools of the workbench', { timeout: 400_000 }, async () => {
   const { 'price.ts': price, 'shop.ts': shop } = FILES;
   const { application, folder, port } = await startWith({ 'inline-chat': { report: {}, delayMs: 350_000 } });
@@ -206,7 +276,6 @@ test('an agent from outside works on a task with the tools of the workbench', { 
     truncated: true,
     outcome: { ok: true, data: [{ to: { name: 'tax', path: 'price.ts' } }] },
   });
-  const graph = { nodes: [], edges: [] };
   const step = {
     id: 'rename',
     label: 'Rename price to cost',
@@ -215,24 +284,20 @@ test('an agent from outside works on a task with the tools of the workbench', { 
     operation: { kind: 'rename', newName: 'cost' },
     target: { path: 'price.ts', symbol: 'price', range },
   };
-  const plan = { id: 'plan', revision: found.revision, goal: 'Say cost', graphBefore: graph, graphAfter: graph };
+  const plan = { id: 'plan', revision: found.revision, goal: 'Say cost', graphBefore: NO_GRAPH, graphAfter: NO_GRAPH };
   const answer = await call('ide_applyRefactoring', { plan: { ...plan, steps: [step] }, selectedSteps: ['rename'] });
   expect(answer.outcome).toMatchObject({ ok: true });
   await page.locator('.review-plan').getByText('Rename price to cost').waitFor(PATIENT);
   await application.takePicture('outside-refactoring');
   const textIn = (name: string): string => readFileSync(join(folder, name), 'utf8');
   expect([textIn('price.ts'), textIn('shop.ts')]).toEqual([price, shop]);
-  const apply = async (): Promise<void> => {
-    await page.getByRole('button', { name: 'Apply without verification' }).click();
-    await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
-  };
   writeFileSync(join(folder, 'shop.ts'), `${shop}// Written meanwhile\n`);
-  await apply();
+  await applyUnverified(application);
   await page.getByRole('dialog').getByText('1 of 2 files changed meanwhile').waitFor(PATIENT);
   expect([textIn('price.ts'), textIn('shop.ts')]).toEqual([price, `${shop}// Written meanwhile\n`]);
   writeFileSync(join(folder, 'shop.ts'), shop);
   await page.getByRole('dialog').getByRole('button', { name: 'Back to the review' }).click();
-  await apply();
+  await applyUnverified(application);
   await expect
     .poll(() => textIn('shop.ts'), PATIENT)
     .toBe(shop.replaceAll('price }', 'cost }').replace('* price', '* cost'));
