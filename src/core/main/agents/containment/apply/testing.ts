@@ -58,7 +58,7 @@ export function listingGit(root: string): SnapshotGit {
     excludesFile: null,
     async run([command = '', option, ...more]) {
       if (more.includes('--ignored')) return Buffer.alloc(0);
-      if (option === '--is-bare-repository') return Buffer.from(`false\nfalse\n${root}\n${root}/.git\n`);
+      if (option === '--is-bare-repository') return Buffer.from(`false\nfalse\n${root}\n${root}/.git\n${COMMIT}\n`);
       const answer = answers[command];
       if (!answer) throw new SnapshotGitError('nothing', 1);
       return Buffer.from(answer());

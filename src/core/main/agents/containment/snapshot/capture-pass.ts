@@ -14,6 +14,7 @@ import {
   assertScopeMaterialized,
   excludesText,
   ignorePolicyDigest,
+  listedAnew,
   listOrigin,
   type OriginListing,
   originFileWithoutLinkedParents,
@@ -115,8 +116,7 @@ export async function capturePass(
     const status = lstatSync(file, { throwIfNoEntry: false, bigint: true });
     if (!status || fileIdentity(status) !== identity) refuseRace('a file changed during capture');
   });
-  const after = await listOrigin(git, root, form, baseCommit);
-  if (after.raw !== listing.raw || after.staged !== listing.staged) refuseRace('the origin changed during capture');
+  if ((await listedAnew(git, root, form)) !== listing.raw) refuseRace('the origin changed during capture');
   if (ignorePolicyDigest(git, form.gitDir) !== ignorePolicy) refuseRace('the ignored names changed during capture');
   entries.sort((left, right) => (left.path < right.path ? -1 : 1));
   return { manifest: manifestOf(form, listing, ignorePolicy, entries), excludes: excludesText(git, form.gitDir) };

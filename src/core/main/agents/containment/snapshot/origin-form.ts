@@ -1,7 +1,7 @@
 /** Whether a folder is an ordinary, complete repository at the commit that an attempt was admitted for. */
 import { realpath } from 'node:fs/promises';
 import { matchesAnyPattern } from '#contracts/shared/ai-tasks/changes/patterns.ts';
-import { nulRecords, trimmedText } from './git-text.ts';
+import { isCommitId, nulRecords, trimmedText } from './git-text.ts';
 import { refuseSnapshot } from './snapshot-errors.ts';
 import type { SnapshotGit } from './snapshot-git.ts';
 
@@ -11,8 +11,11 @@ export interface OriginForm {
   /** Some objects may be at a remote only. */
   readonly promisor: boolean;
   readonly sparse: false;
+  /** The commit that it stands at. */
+  readonly head: string;
 }
 
+export const HEAD_COMMIT = ['--verify', '--quiet', 'HEAD^{commit}'];
 /** Objects that are not here are never fetched. */
 const NO_LAZY_FETCH = { GIT_NO_LAZY_FETCH: '1' };
 const FORM_SETTINGS = String.raw`^(core\.sparsecheckout|extensions\.partialclone|remote\..*\.promisor)$`;
@@ -26,11 +29,16 @@ function isGitTrue(value: string | undefined): boolean {
 export async function originForm(git: SnapshotGit, root: string): Promise<OriginForm> {
   const shapeArgs = ['--is-bare-repository', '--is-shallow-repository', '--show-toplevel', '--absolute-git-dir'];
   const [shape, settings] = await Promise.allSettled([
-    git.run(['rev-parse', ...shapeArgs], { cwd: root }),
+    git.run(['rev-parse', ...shapeArgs, ...HEAD_COMMIT], { cwd: root }),
     git.run(['config', '-z', '--get-regexp', FORM_SETTINGS], { cwd: root }),
   ]);
-  if (shape.status === 'rejected') return await refuseRoot(git, root);
-  const [bare, shallow, topLevel, gitDir = ''] = trimmedText(shape.value).split('\n');
+  // It also fails before the first commit.
+  const told =
+    shape.status === 'fulfilled'
+      ? shape.value
+      : await git.run(['rev-parse', ...shapeArgs], { cwd: root }).catch(() => null);
+  if (told === null) return await refuseRoot(git, root);
+  const [bare, shallow, topLevel, gitDir = '', head = ''] = trimmedText(told).split('\n');
   if (bare === 'true') refuseBare();
   if (!topLevel || (await realpath(topLevel)) !== (await realpath(root))) {
     refuseSnapshot('not-top-level', 'the root is not the repository top level');
@@ -46,7 +54,8 @@ export async function originForm(git: SnapshotGit, root: string): Promise<Origin
     }
     promisor ||= key === 'extensions.partialclone' || (key.endsWith('.promisor') && isOn);
   }
-  return Object.freeze({ gitDir, shallow: shallow === 'true', promisor, sparse: false });
+  if (!isCommitId(head)) refuseSnapshot('unborn-head', 'the repository has no commit (unborn HEAD)');
+  return Object.freeze({ gitDir, shallow: shallow === 'true', promisor, sparse: false, head });
 }
 
 async function refuseRoot(git: SnapshotGit, root: string): Promise<never> {
@@ -78,27 +87,15 @@ export async function assertBaseObjectsPresent(
   base: string,
   readScope: readonly string[],
 ): Promise<void> {
-  const call = { cwd: root, env: NO_LAZY_FETCH };
   const tree = await git
-    .run(['ls-tree', '-r', '-z', '--full-tree', base], call)
+    .run(['ls-tree', '-r', '-l', '-z', '--full-tree', base], { cwd: root, env: NO_LAZY_FETCH })
     .catch(() => refuseSnapshot('promisor-object-missing', 'a tree of the base commit is not local'));
-  const objects = new Set<string>();
   for (const record of nulRecords(tree, true)) {
     const tab = record.indexOf('\t');
-    const [, type, id = ''] = record.slice(0, tab).split(' ');
-    if (type === 'blob' && matchesAnyPattern(readScope, record.slice(tab + 1))) objects.add(id);
-  }
-  if (objects.size === 0) return;
-  const found = await git
-    .run(['cat-file', '--batch-check=%(objectname) %(objecttype)'], { ...call, input: `${[...objects].join('\n')}\n` })
-    .catch(() =>
-      refuseSnapshot('promisor-object-missing', 'an object of the base tree is not local and is never fetched'),
-    );
-  if (
-    trimmedText(found)
-      .split('\n')
-      .some((line) => line.endsWith(' missing'))
-  ) {
-    refuseSnapshot('promisor-object-missing', 'an object of the base tree is a promisor object that is not local');
+    // In place of the size of an object that is not there.
+    const isMissing = record.slice(0, tab).endsWith(' BAD');
+    if (isMissing && matchesAnyPattern(readScope, record.slice(tab + 1))) {
+      refuseSnapshot('promisor-object-missing', 'an object of the base tree is not local and is never fetched');
+    }
   }
 }

@@ -8,10 +8,10 @@ import { isLiteralPattern, matchesAnyPattern } from '#contracts/shared/ai-tasks/
 import { type AgentChangePolicy, changePermission } from '#contracts/shared/ai-tasks/changes/policy.ts';
 import { isTemporaryName } from '../../../filesystem/durable/temporary-file.ts';
 import { isNotFound } from '../../../filesystem/file-errors.ts';
-import { isCommitId, nulRecords, trimmedText } from './git-text.ts';
-import { headIsNotBase, type OriginForm } from './origin-form.ts';
+import { nulRecords, trimmedText } from './git-text.ts';
+import { HEAD_COMMIT, headIsNotBase, type OriginForm } from './origin-form.ts';
 import { refuseSnapshot } from './snapshot-errors.ts';
-import type { SnapshotGit } from './snapshot-git.ts';
+import type { SnapshotGit, SnapshotGitRunOptions } from './snapshot-git.ts';
 
 export interface OriginListing {
   readonly head: string;
@@ -53,27 +53,22 @@ export async function withOwnExcludes(git: SnapshotGit, root: string): Promise<S
   return own === '' ? git : Object.freeze({ ...git, excludesFile: path.resolve(root, own) });
 }
 
-async function headOf(git: SnapshotGit, root: string): Promise<string> {
-  return await git
-    .run(['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'], { cwd: root })
-    .then(trimmedText, () => '');
+/** The commit that a project stands at; empty where there is none yet. */
+export async function headOf(git: SnapshotGit, root: string): Promise<string> {
+  return await git.run(['rev-parse', ...HEAD_COMMIT], { cwd: root }).then(trimmedText, () => '');
 }
 
+/** As of the HEAD that the form tells. `listedAnew` tells whether all of it still stands. */
 export async function listOrigin(
   git: SnapshotGit,
   root: string,
   form: OriginForm,
   base: string,
 ): Promise<OriginListing> {
-  const call = { cwd: root, config: git.excludesFile === null ? {} : { 'core.excludesFile': git.excludesFile } };
-  const head = await headOf(git, root);
-  if (!isCommitId(head)) refuseSnapshot('unborn-head', 'the repository has no commit (unborn HEAD)');
+  const call = callIn(git, root);
+  const { head } = form;
   if (head !== base) await headIsNotBase(git, root, form, base);
-  for (const name of OPERATION_FILES) {
-    if (existsSync(path.join(form.gitDir, name))) {
-      refuseSnapshot('operation-in-progress', `the repository is in the middle of an operation (${name})`);
-    }
-  }
+  assertNoOperation(form);
   const [listing, delta] = await Promise.allSettled([
     git.run(['ls-files', '-z', ...LISTED], call),
     // Without the dashes a file named HEAD makes the name ambiguous.
@@ -81,11 +76,29 @@ export async function listOrigin(
   ]);
   if (listing.status === 'rejected') throw listing.reason;
   if (delta.status === 'rejected') throw delta.reason;
-  if ((await headOf(git, root)) !== head) refuseSnapshot('capture-race', 'the origin HEAD changed during listing');
-  return readListing(head, sha256(delta.value), nulRecords(listing.value, true));
+  return Object.freeze({ ...readListing(head, nulRecords(listing.value, true)), staged: sha256(delta.value) });
 }
 
-function readListing(head: string, staged: string, records: readonly string[]): OriginListing {
+/** The digest `raw` of a listing as it would be now. With the same HEAD and index the same is staged. */
+export async function listedAnew(git: SnapshotGit, root: string, form: OriginForm): Promise<string> {
+  assertNoOperation(form);
+  const listing = await git.run(['ls-files', '-z', ...LISTED], callIn(git, root));
+  return readListing(await headOf(git, root), nulRecords(listing, true)).raw;
+}
+
+function assertNoOperation({ gitDir }: OriginForm): void {
+  for (const name of OPERATION_FILES) {
+    if (existsSync(path.join(gitDir, name))) {
+      refuseSnapshot('operation-in-progress', `the repository is in the middle of an operation (${name})`);
+    }
+  }
+}
+
+function callIn({ excludesFile }: SnapshotGit, root: string): SnapshotGitRunOptions {
+  return { cwd: root, config: excludesFile === null ? {} : { 'core.excludesFile': excludesFile } };
+}
+
+function readListing(head: string, records: readonly string[]): Omit<OriginListing, 'staged'> {
   const tracked = new Map<string, string>();
   const skipped = new Set<string>();
   const untracked = new Set<string>();
@@ -110,7 +123,7 @@ function readListing(head: string, staged: string, records: readonly string[]): 
     else tracked.set(name, mode);
   }
   const raw = sha256([head, ...rows, [...untracked].join('\0'), [...deleted].join('\0')].join(''));
-  return Object.freeze({ head, staged, tracked, skipped, untracked, deleted, raw });
+  return { head, tracked, skipped, untracked, deleted, raw };
 }
 
 /** All that the attempt may read or write must lie in the working tree, where Git sees it. */

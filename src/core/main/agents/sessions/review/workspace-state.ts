@@ -10,8 +10,8 @@ import {
   originTarget,
 } from '../../containment/apply/targets.ts';
 import type { CaptureOptions } from '../../containment/snapshot/contract.ts';
-import { isCommitId, nulRecords, snapshotGitWithSignal, trimmedText } from '../../containment/snapshot/git-text.ts';
-import { withOwnExcludes } from '../../containment/snapshot/origin-listing.ts';
+import { isCommitId, nulRecords, snapshotGitWithSignal } from '../../containment/snapshot/git-text.ts';
+import { headOf, withOwnExcludes } from '../../containment/snapshot/origin-listing.ts';
 import type { ComparedWorkspace } from './contract.ts';
 
 /**
@@ -23,9 +23,7 @@ export async function presentCapture(
   signal: AbortSignal | undefined = capture.signal,
 ): Promise<CaptureOptions> {
   const git = snapshotGitWithSignal(capture.git, signal);
-  const found = await git
-    .run(['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'], { cwd: capture.originRoot })
-    .then(trimmedText, () => '');
+  const found = await headOf(git, capture.originRoot);
   signal?.throwIfAborted();
   return { ...capture, baseCommit: isCommitId(found) ? found : capture.baseCommit, ...(signal && { signal }) };
 }
