@@ -142,7 +142,7 @@ test('an installed plugin works in the editors until its permission is revoked, 
   await run(marks);
   await expect.poll(shown).toEqual([true, true, true, true]);
   const { containers } = await page.evaluate(() => (globalThis as unknown as Bridged).vorn.pluginContainerCapacity());
-  process.kill(containers.find(({ plugins }) => plugins.includes(ERRANDS))!.pid!, 'SIGKILL');
+  process.kill(containers.find(({ plugins }) => plugins.some(({ pluginId }) => pluginId === ERRANDS))!.pid!, 'SIGKILL');
   await expect.poll(shown).toEqual([false, false, false, false]);
   await switchTo(false);
   await switchTo(true);

@@ -90,7 +90,7 @@ export async function capturePass(
   limits: CaptureLimits,
   keep: (file: CapturedFile) => unknown = () => {},
 ): Promise<CapturePass> {
-  const { originRoot: root, baseCommit, signal } = options;
+  const { originRoot: root, signal } = options;
   const { git, form, listing, files } = await surveyOrigin(options, limits);
   const ignorePolicy = ignorePolicyDigest(git, form.gitDir);
   const io = new SnapshotIo(limits.fileBytes, signal);
