@@ -2,7 +2,8 @@
 import type { Page } from 'playwright-core';
 import { openPanel } from '../../driver/plugins.ts';
 
-export const PATIENT = { timeout: 90_000 };
+/** Asking often takes three processes' time. */
+export const PATIENT = { timeout: 90_000, interval: 200 };
 
 export class SamplePanel {
   readonly page: Page;
