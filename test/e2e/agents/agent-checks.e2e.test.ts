@@ -69,7 +69,8 @@ async function selectToolchain({ page }: Application, language: RegExp, name: Re
   await page.locator('#statusbar').getByText('Toolchains ▾').click();
   await page.getByRole('option', { name: language }).click();
   await page.getByPlaceholder('Choose a toolchain').waitFor();
-  await page.getByRole('option', { name }).first().click();
+  // Other views have lists that are closed.
+  await page.getByRole('option', { name }).filter({ visible: true }).first().click();
 }
 
 /** Lets the agent have what the program or its tests have shown. */
