@@ -152,14 +152,14 @@ test('“why” tells the commits of a symbol, and layers show what changed and 
     await editing.run('Code layers');
     await page.locator('.quick-pick-item', { hasText: layer }).click();
   }
-  await page.locator('.cm-code-layers-legend', { hasText: 'Recent changes' }).waitFor();
-  await page.locator('.cm-code-layers-legend', { hasText: 'Test coverage: 0–100%' }).waitFor();
+  await page.locator('.cm-code-layers-legend:visible', { hasText: 'Recent changes' }).waitFor();
+  await page.locator('.cm-code-layers-legend:visible', { hasText: 'Test coverage: 0–100%' }).waitFor();
   await editing.run('Code layers');
   await page.locator('.quick-pick-item', { hasText: 'Test failures' }).click();
-  await page.locator('.cm-code-layers-legend', { hasText: 'Test failures: nothing in this file' }).waitFor();
+  await page.locator('.cm-code-layers-legend:visible', { hasText: 'Test failures: nothing in this file' }).waitFor();
   await application.takePicture('intelligence-layers');
   await page.getByRole('button', { name: 'Hide all layers' }).click();
-  await page.locator('.cm-code-layers-legend').waitFor({ state: 'detached' });
+  await page.locator('.cm-code-layers-legend:visible').waitFor({ state: 'detached' });
 });
 
 test('without an agent plugin nothing is offered that needs one, in both languages', long, async () => {
