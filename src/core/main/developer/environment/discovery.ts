@@ -16,7 +16,7 @@ import {
   listRunToolchainCandidates,
 } from './candidates.ts';
 import type { DiscoveryFact, ListedCandidate, ProbeFacts } from './contract.ts';
-import { MAX_VENV_CONFIGURATION_BYTES } from './limits.ts';
+import { MAX_VERSION_FILE_BYTES } from './limits.ts';
 import { executableName } from './locations.ts';
 import { realEnvironmentProbeFs } from './probe-fs.ts';
 import { probeExecutableVersion, VERSION_PATTERNS } from './versions.ts';
@@ -28,6 +28,7 @@ export interface DiscoveryOptions extends ListingOptions {
 }
 
 const CLAIMED_VERSION = /^version(?:_info)?[ \t]*=[ \t]*(\d{1,9}(?:\.\d{1,9}){1,2})/m;
+const JAVA_RELEASE = /^JAVA_VERSION="(\d{1,9}(?:\.\d{1,9}){0,2})/m;
 
 async function probe(
   language: EnvironmentLanguage,
@@ -39,8 +40,14 @@ async function probe(
   const cameWithProject = [executablePath, realPath].some((place) => isInsideFsPath(place, workspaceRoot, platform));
   if (cameWithProject && realPath !== options.explicitPath) {
     const file = path.join(executablePath, '..', '..', 'pyvenv.cfg');
-    const claims = language === 'python' ? fs.readText?.(file, MAX_VENV_CONFIGURATION_BYTES) : null;
+    const claims = language === 'python' ? fs.readText?.(file, MAX_VERSION_FILE_BYTES) : null;
     return { version: CLAIMED_VERSION.exec(claims ?? '')?.[1] ?? null, probeFailure: null, unprobed: true };
+  }
+  // Starting a Java takes half a second of a processor. Whoever runs something with it asks it all the same.
+  if (language === 'java') {
+    const release = fs.readText?.(path.join(realPath, '..', '..', 'release'), MAX_VERSION_FILE_BYTES);
+    const told = JAVA_RELEASE.exec(release ?? '')?.[1];
+    if (told !== undefined) return { version: told, probeFailure: null };
   }
   const { args, pattern } = VERSION_PATTERNS[language];
   const control = { timeoutMs: options.probeTimeoutMs, signal };

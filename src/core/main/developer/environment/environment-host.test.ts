@@ -89,6 +89,21 @@ test('nothing that came with a project runs before it is selected', async () => 
   expect(new Set(world.ran)).toEqual(new Set(['project/.venv/bin/python']));
 });
 
+test('a Java is not started to be listed, only for a run', async () => {
+  const { host, root, world, select } = setUp(
+    {
+      'opt/jdk/bin/java': says('openjdk version "21.0.4"'),
+      'opt/jdk/release': 'IMPLEMENTOR="Sample"\nJAVA_VERSION="21.0.4"\n',
+    },
+    { 'bin/java': 'opt/jdk/bin/java' },
+  );
+  await host.snapshotFor(root);
+  const ref = bindingRefOf(await select('java', '21.0.4'), 'java')!;
+  expect(world.ran).toEqual([]);
+  expect(await host.resolveForStart(ref)).toMatchObject({ version: '21.0.4' });
+  expect(world.ran).toEqual(['bin/java']);
+});
+
 test('venvs that link to one Python are each their own, and a shim keeps its name, also after a restart', async () => {
   const { at, root, start, select } = setUp(
     {

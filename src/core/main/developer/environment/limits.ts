@@ -9,8 +9,8 @@ export const MAX_RUN_TOOLCHAIN_CANDIDATES = 8;
 export const VERSION_PROBE_TIMEOUT_MS = 10_000;
 /** The version stands in the first lines. */
 export const MAX_VERSION_OUTPUT_CHARS = 4096;
-/** A "pyvenv.cfg" has a handful of lines. */
-export const MAX_VENV_CONFIGURATION_BYTES = 16 * 1024;
+/** A "pyvenv.cfg" or a Java's "release" has a handful of lines. */
+export const MAX_VERSION_FILE_BYTES = 16 * 1024;
 
 /** Far above any file written by hand, with room for a certificate as a value. */
 export const MAX_DOTENV_FILE_BYTES = 256 * 1024;
