@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './test/longest-first.ts';
+import { workerBundles } from './test/worker-bundles.ts';
 
 /** The installed browser: page tests run in the one that people use. */
 function installedBrowser(): string | undefined {
@@ -21,6 +22,7 @@ const pure = ['contracts', 'core/shared', 'core/renderer', 'core/bridge', 'produ
 const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
 
 const endToEnd = {
+  globalSetup: ['test/bundled.ts'],
   setupFiles: ['test/patience.ts', 'test/displays.ts'],
   environment: 'node',
   testTimeout: 180_000,
@@ -36,6 +38,7 @@ export default defineConfig({
       {
         test: {
           name: 'node',
+          globalSetup: ['test/bundled.ts'],
           setupFiles: ['test/patience.ts'],
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'],
           exclude: [...withApplication, ...pure],
@@ -56,6 +59,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [workerBundles()],
         test: {
           name: 'page',
           setupFiles: ['test/patience.ts'],

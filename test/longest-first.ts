@@ -20,7 +20,6 @@ const LONGEST = [
   'src/core/main/agents/workspace/contained.test.ts',
   'test/plugins/processes/sidecars.test.ts',
   'src/core/main/agents/sessions/transport/sessions.agents.test.ts',
-  'src/core/renderer/workbench/editor/preview/rules/rules.page.test.ts',
   'test/views/accessibility.e2e.test.ts',
   'test/e2e/plugins/packages/walls.e2e.test.ts',
   'test/plugins/agent.agents.e2e.test.ts',

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Clone } from '#contracts/shared/shell/index.ts';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { joinBrowser } from '#test/driver/browser-connection.ts';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startTestDesktop, type TestDesktop, type TestWindow } from './testing/test-desktop.ts';
 
@@ -12,7 +13,7 @@ const asked: string[] = [];
 beforeAll(async () => {
   application = await startTestDesktop({ automation: true });
   opened = await application.open();
-  driver = await chromium.connectOverCDP(application.desktop.automationEndpoint() as string);
+  driver = await joinBrowser(application.desktop.automationEndpoint() as string);
 });
 beforeEach(() => {
   asked.length = 0;

@@ -42,6 +42,8 @@ export interface ModelServer {
   close(): Promise<void>;
 }
 
+/** Each piece passes some five processes and is drawn, while the test is about something else. */
+const ENDLESS_PAUSE_MS = 250;
 const SIDE_ANSWER: ModelStep = { text: 'A session' };
 const OUT_OF_STEPS: ModelStep = { text: 'Nothing more was written down.' };
 const USAGE: ModelUsage = { input: 100, output: 20 };
@@ -213,7 +215,7 @@ async function answer(step: ModelStep, dialect: Dialect, response: ServerRespons
   if ('endless' in step) {
     while (!response.destroyed && response.socket?.destroyed !== true) {
       dialect.piece(send, step.endless);
-      await wait(20);
+      await wait(ENDLESS_PAUSE_MS);
     }
     return;
   }

@@ -5,11 +5,13 @@ import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
+import { joinBrowser } from './browser-connection.ts';
+import { Editing } from './editing.ts';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
 import { buildWithPackages, placeInstalledPackages } from './plugin-packages.ts';
@@ -60,11 +62,14 @@ export class Application implements AsyncDisposable {
   #host: ChildProcess | null = null;
   #driver: Browser | null = null;
   #page: Page | null = null;
+  /** The project that the next start opens. */
+  #folder: string | undefined;
   /** Everything that the host wrote since its last start. */
   output = '';
 
   constructor(options: ApplicationOptions, display: TestDisplay) {
     this.#options = options;
+    this.#folder = options.folder;
     this.#display = display;
     this.home = options.home ?? makeFolder();
     this.person = new Person(display.name);
@@ -114,8 +119,8 @@ export class Application implements AsyncDisposable {
   }
 
   async start(): Promise<void> {
-    const { folder, parameters = [], environment } = this.#options;
-    const open = folder === undefined ? [] : [`--vorn-open-folder=${folder}`];
+    const { parameters = [], environment } = this.#options;
+    const open = this.#folder === undefined ? [] : [`--vorn-open-folder=${this.#folder}`];
     this.output = '';
     const host = spawn(
       process.execPath,
@@ -161,7 +166,7 @@ export class Application implements AsyncDisposable {
 
   async #join(): Promise<void> {
     await this.#driver?.close();
-    this.#driver = await chromium.connectOverCDP(await this.#endpoint());
+    this.#driver = await joinBrowser(await this.#endpoint());
     const page = await this.nextPage((address) => address !== DIALOG_ADDRESS);
     const isReady = async (): Promise<true | undefined> => {
       const marks = await page.evaluate(`performance.getEntriesByName('vorn:session').length`);
@@ -202,6 +207,25 @@ export class Application implements AsyncDisposable {
     await dialog.getByRole('textbox').last().fill(path);
     await pressLast(dialog.locator('.v-primary'));
     await closed;
+  }
+
+  /** Opens a project in place of the one that is open, as a person does, or starts again with it after the end. */
+  async changeProject(folder: string): Promise<void> {
+    if (!this.isRunning) {
+      await this.kill();
+      this.#folder = folder;
+      return await this.start();
+    }
+    if (folder === this.#folder) return;
+    await new Editing(this).run('Open folder');
+    await this.choose(folder);
+    await this.page.getByRole('dialog').getByRole('button', { name: 'In its place' }).click();
+    // Only stored once the tabs of the last project are gone.
+    await this.#until(START_TIMEOUT_MS, 'the project did not open', () => {
+      const sessions = globSync(join(this.userData, '**/session.json')).map((path) => readFileSync(path, 'utf8'));
+      return sessions.some((text) => text.includes(JSON.stringify(folder))) || undefined;
+    });
+    this.#folder = folder;
   }
 
   /** Keeps a picture of the page for whoever looks at the test's results. Answers its path. */

@@ -41,7 +41,9 @@ export class Editing {
 
   async #pick(opensList: string, name: string): Promise<void> {
     await this.#page.keyboard.press(opensList);
-    await this.#page.locator('.quick-pick-input').pressSequentially(name);
+    await this.#page.locator('.quick-pick-input').focus();
+    // At once: the list would be made anew for each key.
+    await this.#page.keyboard.insertText(name);
     await this.#page.getByRole('listbox').getByRole('option', { name }).first().waitFor();
     await this.#page.keyboard.press('Enter');
   }

@@ -36,7 +36,10 @@ export function testing(application: Application) {
     summary: results.locator('.test-results-summary'),
     peek: page.locator('.test-failure-peek'),
     stateOf: (name: string) => row(name).getAttribute('data-test-state'),
-    showView: () => page.getByRole('button', { name: 'Testing', exact: true }).click(),
+    /** It stays open when another project takes the place of the last one. */
+    async showView() {
+      if (!(await view.isVisible())) await page.getByRole('button', { name: 'Testing', exact: true }).click();
+    },
     async chooseToolchain(name: string | RegExp) {
       await page.getByPlaceholder('Choose a toolchain').waitFor();
       await page.getByRole('option', { name }).first().click();

@@ -3,22 +3,27 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { makeFolder } from '../driver/fixture.ts';
 import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
+import { startOnce } from '../driver/start-once.ts';
+
+const running = startOnce(async () => {
+  const folder = makeFolder({ 'a.txt': '', 'b.md': '# Title' });
+  return Object.assign(await startApplication({ folder }), { folder });
+});
 
 /** Starts a command in a new terminal, and waits until it says that it is ready. */
 async function runInTerminal(application: Application, command: string): Promise<void> {
   const { page } = application;
   await new Editing(application).run('New terminal');
-  await page.locator('.terminal-pane.running .xterm textarea').focus();
+  await page.locator('.terminal-pane.running:visible .xterm textarea').focus();
   await page.keyboard.type(`${command.replace('READY', 'echo re""ady')}\n`);
-  await page.locator('.xterm-rows').getByText('ready').waitFor();
+  await page.locator('.xterm-rows:visible').getByText('ready').waitFor();
 }
 
 test('when the browser’s network process dies, saving goes on and nothing is lost', async () => {
-  const folder = makeProject({ 'a.txt': '', 'b.md': '# Title' });
-  await using application = await startApplication({ folder });
-  const { page } = application;
+  const application = await running();
+  const { page, folder } = application;
   const editing = new Editing(application);
   await runInTerminal(application, 'READY; until grep -q 3 a.txt; do sleep 0.1; done; touch lives');
   await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
@@ -44,10 +49,9 @@ test('when the browser’s network process dies, saving goes on and nothing is l
 });
 
 test('a program in the terminal gets the keys with which a browser reloads, unless a command has them', async () => {
-  const folder = makeProject();
-  await using application = await startApplication({ folder });
+  const application = await running();
   await runInTerminal(application, 'stty raw; READY; cat > keys');
-  const keys = join(folder, 'keys');
+  const keys = join(application.folder, 'keys');
   async function pressed(): Promise<string> {
     // On a busy machine the driver joins before the window has the keyboard, and the window then believes to have it.
     await application.page.bringToFront();

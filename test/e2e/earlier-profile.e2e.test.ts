@@ -9,7 +9,6 @@ import { makeProject } from '../driver/fixture.ts';
 import { storedSession } from '../driver/plugins.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 
-const LONG = { timeout: 240_000 };
 const PROJECT = { 'a.ts': 'const one = 1;\n', 'b.txt': 'two\n', 'sub/c.md': '# three\n' };
 
 /** As that version left it: light, with two groups, and two unsaved texts. */
@@ -45,51 +44,41 @@ async function showsSession(application: Application): Promise<void> {
 }
 
 test(
-  'a profile from before plugins opens with its session, which is kept; so it does without plugins',
-  LONG,
+  'a profile from before plugins opens with its session, also without plugins, when their tabs keep unsaved text',
+  { timeout: 300_000 },
   async () => {
     const folder = realpathSync(makeProject(PROJECT));
-    const home = earlierHome(folder);
-    {
-      await using application = await startApplication({ home });
-      await showsSession(application);
-      await application.takePicture('earlier-profile');
+    const sample = await bundleSamplePlugin('almanac', makeProject(), { capabilities: [] });
+    const options = { home: earlierHome(folder), builtinPackages: [sample.folder] };
+    const quit = async (application: Application): Promise<void> => {
       await application.person.close((await application.person.windows())[0]!);
       expect(await application.ended()).toBe(0);
+    };
+    {
+      await using application = await startApplication(options);
+      const { page } = application;
+      await showsSession(application);
+      await application.takePicture('earlier-profile');
+      await new Editing(application).run('Almanac: Open query');
+      await page.locator('.plugin-pane .cm-content').getByText('select').click();
+      await page.keyboard.press('End');
+      await page.keyboard.type('tides');
+      await expect.poll(() => storedSession(application)).toContain('select tides');
+      await quit(application);
     }
-    await using application = await startApplication({ home, parameters: ['--disable-plugins'] });
-    await showsSession(application);
+    {
+      await using application = await startApplication({ ...options, parameters: ['--disable-plugins'] });
+      await showsSession(application);
+      const editing = new Editing(application);
+      await editing.open('b.txt');
+      await editing.type('typed ');
+      await expect.poll(() => application.storedTexts()).toContain('typed two\n');
+      await application.takePicture('without-plugins');
+      await quit(application);
+      expect(storedSession(application)).toContain('select tides');
+    }
+    await using application = await startApplication(options);
+    await new Editing(application).tab(/Query/).click();
+    await application.page.locator('.plugin-pane .cm-content').getByText('select tides').waitFor();
   },
 );
-
-test('without plugins a plugin’s tab keeps its unsaved text until plugins are back', LONG, async () => {
-  const sample = await bundleSamplePlugin('almanac', makeProject(), { capabilities: [] });
-  const options = { folder: makeProject(PROJECT), home: makeProject(), builtinPackages: [sample.folder] };
-  {
-    await using application = await startApplication(options);
-    const { page } = application;
-    const editing = new Editing(application);
-    await editing.open('b.txt');
-    await editing.run('Almanac: Open query');
-    await page.locator('.plugin-pane .cm-content').getByText('select').click();
-    await page.keyboard.press('End');
-    await page.keyboard.type('tides');
-    await expect.poll(() => storedSession(application)).toContain('select tides');
-    await application.person.close((await application.person.windows())[0]!);
-    expect(await application.ended()).toBe(0);
-  }
-  {
-    await using application = await startApplication({ ...options, parameters: ['--disable-plugins'] });
-    const editing = new Editing(application);
-    await editing.open('b.txt');
-    await editing.type('typed ');
-    await expect.poll(() => application.storedTexts()).toEqual(['typed two\n']);
-    await application.takePicture('without-plugins');
-    await application.person.close((await application.person.windows())[0]!);
-    expect(await application.ended()).toBe(0);
-    expect(storedSession(application)).toContain('select tides');
-  }
-  await using application = await startApplication(options);
-  await new Editing(application).tab(/Query/).click();
-  await application.page.locator('.plugin-pane .cm-content').getByText('select tides').waitFor();
-});

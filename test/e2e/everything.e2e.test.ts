@@ -1,20 +1,21 @@
 /** Everything at once: a language server, a debugged program, tests, a terminal, a plugin's sidecar and an agent. */
-import { existsSync, readdirSync, realpathSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { installPackages } from '#core/main/developer/test/testing.ts';
 import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, nothingBut } from '#test/agents/tools.ts';
 import { type Application, startApplication } from '../driver/application.ts';
-import { Editing } from '../driver/editing.ts';
 import { debugging } from '../driver/debugging.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { makeFolder } from '../driver/fixture.ts';
+import { openPanel } from '../driver/plugins.ts';
 import { commandLine, descendantsOf, endProcesses, type RunningProcess, stillRunning } from '../driver/processes.ts';
+import { projectsInTurn } from '../driver/projects.ts';
+import { startOnce } from '../driver/start-once.ts';
 import { testing } from '../driver/testing.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 import { SamplePanel } from '../plugins/agent/panel.ts';
 import { bundleFreight } from '../plugins/freight/package.ts';
-import { startStore } from '../plugins/freight/store.ts';
 
 const PATIENT = { timeout: 90_000 };
 const LONG = { timeout: 600_000 };
@@ -33,21 +34,30 @@ it('never ends', { timeout: 86_400_000 }, () => {
 `,
 };
 
-async function prepare() {
-  const temporary = makeProject();
-  const home = makeProject();
-  const folder = realpathSync(makeProject(PROJECT));
-  installPackages(folder, 'vitest');
-  const model = await startModelServer({ endless: 'on and on ' });
-  onTestFinished(() => model.close());
-  const own = agentEnvironment({ home, tools: agentToolsIn(join(makeProject(), 'tools')), modelUrl: model.url });
+/** What the application finds on the machine. */
+const surroundings = startOnce(async () => {
+  const model = await startModelServer();
+  const [home, temporary, rest] = [makeFolder(), makeFolder(), makeFolder()];
+  const own = agentEnvironment({ home, tools: agentToolsIn(join(rest, 'tools')), modelUrl: model.url });
   const PATH = [dirname(process.execPath), own['PATH']].join(delimiter);
-  const environment = nothingBut({ ...own, PATH, TMPDIR: temporary });
-  const packages = [await bundleFreight(await startStore()), await bundleAgentPlugin(makeProject())];
-  const builtinPackages = packages.map((one) => one.folder);
-  const application = await startApplication({ folder, home, environment, builtinPackages });
-  return { application, folder, temporary };
-}
+  // Nobody sends anything to the store.
+  const packages = [await bundleFreight({ origin: 'http://127.0.0.1:9' }), await bundleAgentPlugin(rest)];
+  return {
+    model,
+    temporary,
+    options: {
+      home,
+      environment: nothingBut({ ...own, PATH, TMPDIR: temporary }),
+      builtinPackages: packages.map(({ folder }) => folder),
+    },
+    async [Symbol.asyncDispose]() {
+      await model.close();
+      for (const folder of [home, temporary, rest]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+});
+
+const openProject = projectsInTurn(async (folder) => startApplication({ folder, ...(await surroundings()).options }));
 
 /** Answers all that runs for the window. */
 async function startEverything(application: Application, folder: string): Promise<readonly RunningProcess[]> {
@@ -68,7 +78,7 @@ async function startEverything(application: Application, folder: string): Promis
   await page.locator('.xterm-helper-textarea').last().focus();
   await page.keyboard.type('touch terminal-runs; sleep 86399\n');
   await expect.poll(() => existsSync(join(folder, 'terminal-runs')), PATIENT).toBe(true);
-  await page.locator('[data-panel-key="freight:freight"]').click();
+  await openPanel(page.locator('[data-panel-key="freight:freight"]'), button('Connect'));
   await button('Connect').click(PATIENT);
   await page.locator('[data-plugin-view="freight"]').getByText('"open":"main"').waitFor(PATIENT);
   const agents = await new SamplePanel(page).open('New codex');
@@ -79,7 +89,6 @@ async function startEverything(application: Application, folder: string): Promis
   await page.getByLabel('Talk', { exact: true }).getByText('on and on').waitFor(PATIENT);
   await editing.open('notes.txt');
   await editing.type('unsaved ');
-  await expect.poll(() => application.storedTexts()).toEqual(['unsaved a note\n']);
   return descendantsOf(application.host.pid!);
 }
 
@@ -92,20 +101,20 @@ async function quit(application: Application): Promise<void> {
   expect(await application.ended()).toBe(0);
 }
 
-/** What the person does while everything runs, and whether the application ends with it. */
+/** What the person does while everything runs, and whether the application ends with it: those come last. */
 const ENDINGS: Readonly<
   Record<string, { readonly ends: keyof typeof OUTLASTS; act(application: Application): Promise<void> }>
 > = {
-  'the host is killed and started again': {
-    ends: 'application',
-    async act(application) {
-      application.host.kill('SIGKILL');
-      await application.ended();
-      await application.release();
-      await application.start();
+  'the project is switched': {
+    ends: 'project',
+    async act({ page }) {
+      await openProject({ 'other.txt': 'other' });
+      await page.getByRole('treeitem', { name: 'other.txt' }).waitFor(PATIENT);
+      // Its panel was open when the project went.
+      await new SamplePanel(page).open('New codex');
+      expect(await page.getByText('did not start').count()).toBe(0);
     },
   },
-  'the person quits': { ends: 'application', act: quit },
   'the page is killed': {
     ends: 'page',
     async act(application) {
@@ -116,35 +125,36 @@ const ENDINGS: Readonly<
       await application.join();
     },
   },
-  'the project is switched': {
-    ends: 'project',
+  'the host is killed and started again': {
+    ends: 'application',
     async act(application) {
-      const { page } = application;
-      await new Editing(application).run('Open folder');
-      await application.choose(makeProject({ 'other.txt': 'other' }));
-      await page.getByRole('dialog').getByRole('button', { name: 'In its place' }).click();
-      await page.getByRole('treeitem', { name: 'other.txt' }).waitFor(PATIENT);
-      // Its panel was open when the project went.
-      await new SamplePanel(page).open('New codex');
-      expect(await page.getByText('did not start').count()).toBe(0);
+      application.host.kill('SIGKILL');
+      await application.ended();
+      await application.release();
+      await application.start();
     },
   },
+  'the person quits': { ends: 'application', act: quit },
 };
 
 test.each(Object.entries(ENDINGS))('when %s, nothing of it stays and no text is lost', LONG, async (_name, ending) => {
-  const { folder, temporary, ...started } = await prepare();
-  await using application = started.application;
+  const { model, temporary } = await surroundings();
+  model.next({ endless: 'on and on ' });
+  const { application, folder } = await openProject({ ...PROJECT }, (project) => installPackages(project, 'vitest'));
+  const texts = [...application.storedTexts(), 'unsaved a note\n'];
   const running = await startEverything(application, folder);
+  await expect.poll(() => application.storedTexts()).toEqual(texts);
   const host = application.host.pid!;
   const doomed = running.filter(({ pid }) => !OUTLASTS[ending.ends].test(commandLine(pid)));
+  const others = running.filter(({ pid }) => !OUTLASTS.page.test(commandLine(pid)));
   try {
     await ending.act(application);
     const left = () => stillRunning(doomed).map(({ pid }) => commandLine(pid));
     await expect.poll(left, PATIENT).toEqual([]);
     const folders = () => readdirSync(temporary).filter((name) => name.includes(`-${host}-`));
     if (ending.ends === 'application') await expect.poll(folders, PATIENT).toEqual([]);
-    expect(application.storedTexts()).toEqual(['unsaved a note\n']);
+    expect(application.storedTexts()).toEqual(texts);
   } finally {
-    endProcesses(stillRunning(running).map(({ pid }) => pid));
+    endProcesses(stillRunning(others).map(({ pid }) => pid));
   }
 });

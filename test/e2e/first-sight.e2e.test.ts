@@ -1,10 +1,18 @@
+import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { copyFileSync, existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { promisify } from 'node:util';
+import { expect, test, vi } from 'vitest';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { startOnce } from '../driver/start-once.ts';
+import { program } from '../program.ts';
+import { walk } from '../views/keyboard.ts';
+
+declare const vorn: HostApi;
 
 const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}\n\n`).join('');
 
@@ -19,11 +27,79 @@ const running = startOnce(async () => {
     '\\': 'one',
     'a\\b': 'two',
     'a/b': 'three',
+    'plain.txt': 'one\n',
   });
   symlinkSync('deep/target.txt', join(folder, 'link.txt'));
   copyFileSync(new URL('../../resources/readme/workbench.png', import.meta.url), join(folder, 'picture.png'));
-  const application = await startApplication({ folder });
+  const application = await startApplication({ folder, settings: {} });
   return Object.assign(application, { folder, editing: new Editing(application) });
+});
+
+// The first two begin on the welcome screen.
+test('a window loads the texts of its language, and those of another when it changes to that', async () => {
+  const { page, userData } = await running();
+  const speak = (language: string): void =>
+    writeFileSync(join(userData, 'settings.json'), JSON.stringify({ language }));
+  const loaded = (): Promise<readonly string[]> =>
+    page.evaluate(() =>
+      performance.getEntriesByType('resource').flatMap(({ name }) => /texts\/(\w+)\.json/.exec(name)?.[1] ?? []),
+    );
+  await page.getByText('Open folder').first().waitFor();
+  expect(await loaded()).toEqual(['en']);
+  speak('ru');
+  await page.getByText('Открыть папку').first().waitFor();
+  expect(await page.getByText('Open folder').count()).toBe(0);
+  speak('en');
+  await page.getByText('Open folder').first().waitFor();
+  expect(await loaded()).toEqual(['en', 'ru']);
+});
+
+test('the keyboard reaches every part of the window, is seen wherever it is, and is never trapped', async () => {
+  const { page } = await running();
+  await page.locator('#file-tree .tree-row').first().waitFor();
+  // The first document gets the keyboard at once, though the welcome screen stood in its place.
+  await page.keyboard.press('Control+N');
+  await vi.waitFor(async () => expect(await page.evaluate('document.activeElement.className')).toBe('cm-content'));
+  await page.keyboard.type('typed');
+  expect(await page.locator('.cm-content').textContent()).toBe('typed');
+  await page.keyboard.press('Control+Shift+M');
+
+  const stops = await walk(page);
+  expect(stops.filter(({ isSeen }) => !isSeen)).toEqual([]);
+  const names = stops.map(({ name }) => name).join('\n');
+  for (const part of [
+    'titlebar-menu',
+    'activity-btn',
+    'file-tree',
+    'tab active',
+    'cm-content',
+    'v-tab',
+    'status-item',
+  ]) {
+    expect(names).toContain(part);
+  }
+
+  // One key leads into the explorer, another back to the text.
+  const focusedClass = (): Promise<unknown> =>
+    page.evaluate('document.activeElement.id || document.activeElement.className');
+  await page.keyboard.press('Control+1');
+  expect(await focusedClass()).toBe('cm-content');
+  await page.keyboard.press('Control+B');
+  expect(await focusedClass()).toBe('cm-content');
+  await page.keyboard.press('Control+B');
+  expect(await focusedClass()).toBe('file-tree');
+  await page.keyboard.press('Control+B');
+  expect(await focusedClass()).toBe('cm-content');
+
+  // Shift+F10 opens the menu of what has the keyboard, and Escape gives it back.
+  await page.locator('.tab').focus();
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await page.evaluate('document.activeElement.className')).toContain('tab active');
+  // The panel goes, and the explorer is there again for the tests that follow.
+  await page.keyboard.press('Control+Shift+M');
+  await page.keyboard.press('Control+B');
 });
 
 test('an editor stays where it is while groups and previews come and go', async () => {
@@ -107,4 +183,68 @@ test('a backslash in a name is a character like any other', async () => {
   await page.keyboard.press('Enter');
   await editing.tab(/^c$/).waitFor();
   expect([existsSync(join(folder, '\\')), readFileSync(join(folder, 'c'), 'utf8')]).toEqual([false, 'one']);
+});
+
+test('a window writes a binary file and an image for other programs, and learns of tools', async () => {
+  const xclip = program('xclip');
+  const { page, person, folder } = await running();
+
+  const bytes = randomBytes(1_000_001);
+  const file = { path: join(folder, 'a.bin'), base64: bytes.toString('base64').replace(/.{76}/g, '$&\n') };
+  await page.evaluate(({ path, base64 }) => vorn.writeBinary(path, base64), file);
+  expect(readFileSync(file.path).equals(bytes)).toBe(true);
+
+  const png = readFileSync(new URL('../../resources/readme/workbench.png', import.meta.url));
+  expect(await page.evaluate(() => vorn.clipboardHasImage())).toBe(false);
+  await page.evaluate(`vorn.clipboardWriteImage(Uint8Array.fromBase64('${png.toString('base64')}'))`);
+  expect(await page.evaluate(() => vorn.clipboardHasImage())).toBe(true);
+  const { stdout } = await promisify(execFile)(xclip, ['-selection', 'clipboard', '-t', 'image/png', '-o'], {
+    env: { ...process.env, DISPLAY: person.display },
+    encoding: 'buffer',
+    maxBuffer: Infinity,
+  });
+  // Signature, width and height: the browser packs the pixels anew.
+  expect(stdout.subarray(0, 24)).toEqual(png.subarray(0, 24));
+
+  expect(await page.evaluate(() => vorn.toolStatus('git'))).toMatchObject({ id: 'git', installed: true, command: '' });
+  expect(await page.evaluate(() => vorn.toolStatus('no such tool', true))).toBeNull();
+});
+
+// The last one: it closes the project.
+test('a command that finds nothing to do says so, and the menu tells what the others wait for', async () => {
+  const { page, editing } = await running();
+  const faults: string[] = [];
+  page.on('pageerror', (error) => faults.push(String(error)));
+  await editing.open('plain.txt');
+  for (const [command, answer] of [
+    ['Undo', 'Nothing to undo'],
+    ['Redo', 'Nothing to redo'],
+    ['Toggle line comment', 'No comments in this kind of file'],
+    ['Shrink selection', 'The selection was not expanded'],
+    ['Fold all', 'Nothing to fold'],
+    ['Unfold all', 'Nothing is folded'],
+    ['Fold level 1', 'what is around the cursor stays open'],
+    ['Emmet: remove tag', 'Tag commands work in HTML'],
+    ['Undo last refactoring', 'There is no refactoring to take back'],
+    ['Run build task', 'No task belongs to the group “build”'],
+    ['Check for updates', 'Updates are unavailable in this build'],
+  ] as const) {
+    await editing.run(command);
+    await page.getByText(answer).first().waitFor();
+  }
+
+  const open = async (heading: string, command: string) => {
+    await page.locator('#titlebar-menu').click();
+    await page.getByRole('menuitem', { name: heading, exact: true }).hover();
+    return page.getByRole('menuitem', { name: command });
+  };
+  const stepOver = await open('Run and debug', 'Step over');
+  await expect.poll(() => stepOver.getAttribute('title')).toBe('No debugged program is paused');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await editing.run('Close project');
+  await page.getByText('No folder is open').waitFor();
+  const runTask = await open('Terminal', 'Run task…');
+  await expect.poll(() => runTask.getAttribute('title')).toBe('Needs an open folder');
+  expect(faults).toEqual([]);
 });

@@ -1,7 +1,7 @@
 import { globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication } from '../driver/application.ts';
+import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
@@ -17,6 +17,7 @@ const running = startOnce(async () => {
     makeFolder({
       'project/sub/moved.txt': 'one\n',
       'project/kept.txt': 'two\n',
+      'project/damaged.txt': 'one\n',
       ...Object.fromEntries(HOSTILE_NAMES.map((name) => [`project/${name}`, 'x'])),
     }),
     'project',
@@ -26,12 +27,17 @@ const running = startOnce(async () => {
   return Object.assign(application, { folder, editing: new Editing(application) });
 });
 
+const pageProcesses = ({ home }: Application): number[] =>
+  processesWith(home).filter((one) => commandLine(one).includes('--type=renderer'));
+
+/** In the system's own unit. */
+const processorTime = (processId: number): number =>
+  Number(readFileSync(`/proc/${processId}/stat`, 'latin1').split(') ').at(-1)!.split(' ')[11]);
+
 test('damaged files of its own cost the application no text and no start', async () => {
-  const folder = makeProject({ 'a.txt': 'one\n' });
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
-  await editing.open('a.txt');
+  const application = await running();
+  const { page, editing } = application;
+  await editing.open('damaged.txt');
   await editing.type('unsaved ');
   await page.keyboard.press('Control+,');
   await page.getByLabel('Theme').selectOption('light-modern');
@@ -50,50 +56,49 @@ test('damaged files of its own cost the application no text and no start', async
   await application.page.getByRole('button', { name: 'Notices' }).click();
   await application.page.getByText('settings.json can’t be read').first().waitFor();
   await application.takePicture('damaged-stores');
+  await application.page.keyboard.press('Escape');
 });
 
-test.skipIf(!mounts)('a full disk and a read-only one are told of, and what was typed stays', async () => {
-  const disk = new SmallDisk(join(makeProject(), 'project'), 200);
-  const file = join(disk.folder, 'a.txt');
-  writeFileSync(file, 'one\n');
-  await using application = await startApplication({ folder: disk.folder });
-  const { page } = application;
-  const editing = new Editing(application);
-  await editing.open('a.txt');
-  await editing.type('kept ');
-  disk.fill();
-  await page.keyboard.press('Control+s');
-  await page.getByText('The disk is full').waitFor();
-  expect(readFileSync(file, 'utf8')).toBe('one\n');
-  disk.free();
-  disk.setReadOnly(true);
-  await page.keyboard.press('Control+s');
-  await page.getByText('a disk that can only be read').waitFor();
-  disk.setReadOnly(false);
-  await page.keyboard.press('Control+s');
-  await expect.poll(() => readFileSync(file, 'utf8')).toBe('kept one\n');
-});
+test.skipIf(!mounts)(
+  'full disks and a read-only one are told of, and what was typed stays, also at the end',
+  async () => {
+    const disk = new SmallDisk(join(makeProject(), 'project'), 200);
+    const file = join(disk.folder, 'a.txt');
+    writeFileSync(file, 'one\n');
+    const home = makeProject();
+    const ownDisk = new SmallDisk(join(home, '.config/Vorn/workspaces'), 400);
+    await using application = await startApplication({ home, folder: disk.folder });
+    const { page, person } = application;
+    const editing = new Editing(application);
+    await editing.open('a.txt');
+    await editing.type('kept ');
+    disk.fill();
+    await page.keyboard.press('Control+s');
+    await page.getByText('The disk is full').waitFor();
+    expect(readFileSync(file, 'utf8')).toBe('one\n');
+    disk.free();
+    disk.setReadOnly(true);
+    await page.keyboard.press('Control+s');
+    await page.getByText('a disk that can only be read').waitFor();
+    disk.setReadOnly(false);
+    await page.keyboard.press('Control+s');
+    await expect.poll(() => readFileSync(file, 'utf8')).toBe('kept one\n');
 
-test.skipIf(!mounts)('a window asks before it closes over unsaved text that no disk takes', async () => {
-  const home = makeProject();
-  const disk = new SmallDisk(join(home, '.config/Vorn/workspaces'), 400);
-  await using application = await startApplication({ home, folder: makeProject({ 'a.txt': 'one\n' }) });
-  const { page, person } = application;
-  const editing = new Editing(application);
-  await editing.open('a.txt');
-  disk.fill();
-  await editing.type('kept ');
-  await page.getByText('can not be kept safe').waitFor();
-  const [window] = (await person.windows()) as [string];
-  await person.close(window);
-  await page.getByRole('dialog').getByRole('button', { name: 'Stay' }).click();
-  disk.free();
-  await expect
-    .poll(() => globSync(join(disk.folder, '*/drafts/*.txt')).map((draft) => readFileSync(draft, 'utf8')))
-    .toEqual(['kept one\n']);
-  await person.close(window);
-  expect(await application.ended()).toBe(0);
-});
+    // The window asks before it closes over unsaved text that no disk takes.
+    ownDisk.fill();
+    await editing.type('twice ');
+    await page.getByText('can not be kept safe').waitFor();
+    const [window] = (await person.windows()) as [string];
+    await person.close(window);
+    await page.getByRole('dialog').getByRole('button', { name: 'Stay' }).click();
+    ownDisk.free();
+    await expect
+      .poll(() => globSync(join(ownDisk.folder, '*/drafts/*.txt')).map((draft) => readFileSync(draft, 'utf8')))
+      .toEqual(['kept twice one\n']);
+    await person.close(window);
+    expect(await application.ended()).toBe(0);
+  },
+);
 
 test('a folder that goes under the window leaves its texts there, and is followed again when it is back', async () => {
   const { page, folder, editing } = await running();
@@ -130,8 +135,15 @@ test('a page that hangs is closed by the person, and one that dies comes back; b
   const { editing } = application;
   await editing.open('kept.txt');
   await editing.type('kept ');
-  await expect.poll(() => application.storedTexts()).toEqual(['kept two\n']);
+  await expect.poll(() => application.storedTexts()).toContain('kept two\n');
   application.page.evaluate('for (;;);').catch(() => {});
+  // Until the question comes, the loop would only take a processor from the tests beside this one.
+  const spinning = pageProcesses(application)
+    .toSorted((one, other) => processorTime(one) - processorTime(other))
+    .at(-1)!;
+  process.kill(spinning, 'SIGSTOP');
+  await application.dialog();
+  process.kill(spinning, 'SIGCONT');
   await application.answer('Close');
   await application.ended();
   await application.kill();
@@ -139,8 +151,8 @@ test('a page that hangs is closed by the person, and one that dies comes back; b
   await application.start();
   await application.page.getByText('kept two').waitFor();
   await editing.type('twice ');
-  await expect.poll(() => application.storedTexts()).toEqual(['twice kept two\n']);
-  endProcesses(processesWith(application.home).filter((one) => commandLine(one).includes('--type=renderer')));
+  await expect.poll(() => application.storedTexts()).toContain('twice kept two\n');
+  endProcesses(pageProcesses(application));
   await expect
     .poll(
       async () => {

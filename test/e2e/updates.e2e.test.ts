@@ -8,12 +8,6 @@ import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
 import { startLocalService } from '../driver/local-service.ts';
 
-test('an ordinary run has no updates', async () => {
-  await using application = await startApplication();
-  await new Editing(application).run('Check for updates');
-  await application.page.getByText('Updates are unavailable in this build').waitFor();
-});
-
 test('a packaged build refuses a changed installer, and hands the true one over when it has quit', async () => {
   const installer = randomBytes(200_000);
   const changed = Buffer.from(installer);

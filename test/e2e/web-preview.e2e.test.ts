@@ -1,11 +1,11 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { freePort } from '../driver/free-port.ts';
-import { openShell, patience } from '../driver/shell-terminal.ts';
+import { openShell, patience, shellHome } from '../driver/shell-terminal.ts';
+import { startOnce } from '../driver/start-once.ts';
 
 const TOKEN = 'ghp_0123456789abcdefghijABCDEFGHIJ';
 const VITE = `${process.execPath} ${resolve('node_modules/vite/bin/vite.js')}`;
@@ -14,14 +14,29 @@ const site = (heading: string): string => `<body style="background: white">
   <h1 id="top" style="height: 200px">${heading}</h1><input><a href="/next.html">next</a> <a href="https://example.invalid/far">far</a>
   <script>console.log('token ${TOKEN}'); document.elementFromPoint = () => null</script></body>`;
 
+const EXAMPLES = ['2.0/json/petstore.json', '3.1/yaml/petstore.yaml'].map((path) => ({
+  name: basename(path),
+  text: readFileSync(join('node_modules/@readme/oas-examples', path), 'utf8'),
+}));
+
+const running = startOnce(async () => {
+  const folder = makeFolder({
+    'index.html': site('First'),
+    'next.html': '<h1>Next</h1>',
+    'plain.json': '{ "swagger": "^1.0" }',
+    ...Object.fromEntries(EXAMPLES.map(({ name, text }) => [name, text])),
+  });
+  const home = shellHome({ '.config/Vorn/settings.json': '{ "languageServers": [] }' });
+  return Object.assign(await openShell('bash', { folder, home }), { folder });
+});
+
+// The first one: the terminal has the keyboard.
 test(
   'a server of the terminal is offered, runs in a tab, is kept to its origin and gives context',
   { timeout: 300_000 },
   async () => {
-    const folder = makeFolder({ 'index.html': site('First'), 'next.html': '<h1>Next</h1>' });
     const port = await freePort();
-    await using terminal = await openShell('bash', { folder });
-    const { page, application } = terminal;
+    const { page, application, folder } = await running();
     const pane = page.locator('.web-preview');
     const press = (name: string) => pane.getByRole('button', { name, exact: true }).click();
     const status = () => pane.locator('.web-preview-status').textContent();
@@ -60,6 +75,7 @@ test(
       await (await frame()).boundingBox(),
       await page.locator('.web-preview-viewport').boundingBox(),
     ];
+    const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
     await page.setViewportSize({ width: 1000, height: 700 });
     await expect.poll(async () => new Set((await places()).map((box) => JSON.stringify(box))).size, patience).toBe(1);
 
@@ -109,36 +125,32 @@ test(
     await expect.poll(status, patience).toBe('The page did not load');
     await page.keyboard.press('Control+w');
     await expect.poll(() => page.frames().length, patience).toBe(1);
+    await page.setViewportSize(size);
   },
 );
 
-test.each(['2.0/json/petstore.json', '3.1/yaml/petstore.yaml'])(
-  '%s previews as an API, through edits and a broken syntax',
-  async (example) => {
-    const name = example.split('/').at(-1)!;
-    const text = readFileSync(join('node_modules/@readme/oas-examples', example), 'utf8');
-    const folder = makeFolder({ [name]: text, 'plain.json': '{ "swagger": "^1.0" }' });
-    await using application = await startApplication({
-      folder,
-      settings: { languageServers: [] },
-    });
-    const { page } = application;
-    const editing = new Editing(application);
-    const toggle = page.getByRole('button', { name: /preview/i });
-    await editing.open('plain.json');
-    expect(await toggle.count()).toBe(0);
-    await editing.open(name);
-    await toggle.click();
-    const preview = page.locator('.api-preview');
-    await preview.getByText('Find pet by ID').click(patience);
-    await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
-    await application.takePicture('api-preview');
+test.each(EXAMPLES)('$name previews as an API, through edits and a broken syntax', async ({ name, text }) => {
+  const { page, application, folder } = await running();
+  const editing = new Editing(application);
+  const toggle = page.getByRole('button', { name: 'Preview', exact: true });
+  // The terminal would keep the keys that open a file.
+  await page.getByRole('treeitem', { name: 'plain.json' }).dblclick();
+  await editing.tab('plain.json').waitFor();
+  expect(await toggle.count()).toBe(0);
+  await editing.open(name);
+  await toggle.click();
+  const preview = page.locator('.api-preview');
+  await preview.getByText('Find pet by ID').click(patience);
+  await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
+  await application.takePicture('api-preview');
 
-    writeFileSync(join(folder, name), text.replace('Swagger Petstore', 'Renamed store'));
-    await preview.getByRole('heading', { name: 'Renamed store' }).waitFor(patience);
-    await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
-    writeFileSync(join(folder, name), `{ ] ${text}`);
-    await preview.getByText('can’t be read as an API description').waitFor(patience);
-    expect(await preview.getByRole('heading', { name: 'Renamed store' }).count()).toBe(1);
-  },
-);
+  writeFileSync(join(folder, name), text.replace('Swagger Petstore', 'Renamed store'));
+  await preview.getByRole('heading', { name: 'Renamed store' }).waitFor(patience);
+  await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
+  writeFileSync(join(folder, name), `{ ] ${text}`);
+  await preview.getByText('can’t be read as an API description').waitFor(patience);
+  expect(await preview.getByRole('heading', { name: 'Renamed store' }).count()).toBe(1);
+  // The preview's own group has the button too.
+  await toggle.first().click();
+  await expect.poll(() => preview.count(), patience).toBe(0);
+});

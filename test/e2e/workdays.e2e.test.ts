@@ -1,15 +1,17 @@
-import { readFileSync, realpathSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { installPackages, makeVenv } from '#core/main/developer/test/testing.ts';
 import { debugging } from '../driver/debugging.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { projectsInTurn } from '../driver/projects.ts';
 import { startWithOurNode, testing } from '../driver/testing.ts';
 import { program } from '../program.ts';
 
 const LONG = 600_000;
 /** A step may start a language server, a compiler or a test runner on a busy machine. */
 const PATIENCE_MS = 90_000;
+
+const openProject = projectsInTurn((folder) => startWithOurNode(folder));
 
 const TYPESCRIPT = {
   'package.json': JSON.stringify({ type: 'module', devDependencies: { vitest: '*', '@vitest/coverage-v8': '*' } }),
@@ -53,10 +55,10 @@ console.log(forecast());
 };
 
 test('a day in a TypeScript project with Vitest', { timeout: LONG }, async () => {
-  const folder = realpathSync(makeProject(TYPESCRIPT));
-  installPackages(folder, 'vitest', '@vitest/coverage-v8');
+  const { application, folder } = await openProject(TYPESCRIPT, (project) =>
+    installPackages(project, 'vitest', '@vitest/coverage-v8'),
+  );
   const read = (name: string): string => readFileSync(join(folder, name), 'utf8');
-  await using application = await startWithOurNode(folder);
   const { page, editing, summary, marks, ...person } = testing(application);
   const { breakAt, stoppedAt, variable } = debugging(application);
   page.setDefaultTimeout(PATIENCE_MS);
@@ -214,9 +216,9 @@ func main() {
 
 test.for([PYTHON, GO])('a day in $name', { timeout: LONG }, async (day) => {
   for (const name of ['go', 'gopls', 'dlv', 'pytest', 'debugpy'] as const) program(name);
-  const folder = realpathSync(makeProject(day.files));
-  if (day === PYTHON) makeVenv(program('systemPython'), folder);
-  await using application = await startWithOurNode(folder);
+  const { application } = await openProject(day.files, (project) => {
+    if (day === PYTHON) makeVenv(program('systemPython'), project);
+  });
   const { page, editing, summary, marks, chooseToolchain } = testing(application);
   const { output, breakAt, stoppedAt, variable } = debugging(application);
   page.setDefaultTimeout(PATIENCE_MS);
@@ -258,7 +260,8 @@ test.for([PYTHON, GO])('a day in $name', { timeout: LONG }, async (day) => {
   await summary.getByText('0 passed, 1 failed').waitFor();
   await editing.open(day.library);
   await replaceLine(day.mended);
-  await editing.tab(day.test).first().click();
+  // The terminal of the tests has its name too.
+  await editing.tab(new RegExp(`^${day.test}`)).click();
   await marks.first().click();
   await summary.getByText('1 passed, 0 failed').waitFor();
 });

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { makeFolder } from '../driver/fixture.ts';
+import { startOnce } from '../driver/start-once.ts';
 import { program } from '../program.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
@@ -15,8 +16,8 @@ const PASTE_IMAGE = `{
 }`;
 
 async function startWith(name: string, files: Record<string, string>) {
-  const sample = await bundleSamplePlugin(name, makeProject());
-  const folder = makeProject(files);
+  const sample = await bundleSamplePlugin(name, makeFolder());
+  const folder = makeFolder(files);
   const application = await startApplication({
     folder,
     builtinPackages: [sample.folder],
@@ -34,10 +35,18 @@ async function startWith(name: string, files: Record<string, string>) {
   };
 }
 
+const running = startOnce(() => startWith('chrome', { 'soup.recipe': 'boil water\n' }));
+
+/** The window with the plugin's declared chrome, before anything has started the plugin. */
+async function chromeAtRest() {
+  const window = await running();
+  for (const isOn of [false, true]) await window.page.evaluate(`vorn.pluginsSetEnabled('sample.chrome', ${isOn})`);
+  await window.says('<b>Not counted</b>');
+  return window;
+}
+
 test('declared chrome is there before its plugin runs, and every piece runs the command once', async () => {
-  await using window = await startWith('chrome', { 'soup.recipe': 'boil water\n' });
-  const { page, editing, says } = window;
-  await says('<b>Not counted</b>');
+  const { page, editing, says } = await chromeAtRest();
   await page.locator('style[data-plugin="sample.chrome"]').waitFor({ state: 'attached' });
   await page.keyboard.press('Control+Alt+u');
   await editing.open('soup.recipe');
@@ -78,10 +87,8 @@ test('declared chrome is there before its plugin runs, and every piece runs the 
 });
 
 test('a plugin asks only when the person just acted, fills the bars and guards the close', async () => {
-  await using window = await startWith('chrome', {});
-  const { application, page, editing, says } = window;
+  const { application, page, editing } = await chromeAtRest();
   const dialog = page.locator('.app-modal');
-  await says('Not counted');
   await editing.run('Sample: Ask');
   await dialog.getByText('Plum').click();
   await dialog.getByText('How many?').waitFor();
@@ -98,6 +105,7 @@ test('a plugin asks only when the person just acted, fills the bars and guards t
 
   await application.person.close((await application.person.windows())[0] as string);
   await page.getByText('Chrome: still deploying').waitFor();
+  await dialog.getByRole('button', { name: 'Stay' }).click();
 });
 
 test('a plugin that a file in the project starts draws into editors, answers them and changes their text', async () => {
@@ -163,9 +171,7 @@ test('a plugin that a file in the project starts draws into editors, answers the
 });
 
 test('a terminal starts the plugin that declares an advisor, and a "#" line gets its answer', async () => {
-  await using window = await startWith('chrome', {});
-  const { page, editing, says } = window;
-  await says('Not counted');
+  const { page, editing, says } = await chromeAtRest();
   await editing.run('New terminal');
   await page.locator('.xterm-rows', { hasText: /[$#]/ }).waitFor();
   await page.keyboard.type('false\n');

@@ -17,7 +17,7 @@ function bundled(changes?: Parameters<typeof bundleSamplePlugin>[2]) {
 
 type Bridged = { readonly vorn: HostApi };
 
-test('a command from the palette starts its plugin and runs; one that throws says so; the window closes', async () => {
+test('commands from the palette start their plugin: a notice, a compute worker, a log, a failure; the window closes', async () => {
   const sample = await bundled();
   await using application = await startApplication({
     folder: makeProject({ 'a.txt': 'one\n' }),
@@ -33,6 +33,15 @@ test('a command from the palette starts its plugin and runs; one that throws say
   await editing.run('Sample: Sum in a compute worker');
   await editing.run('Sample: Fail');
   await notice('The sample fails on purpose');
+  const failure = page.getByText('The command commands.fail failed: The sample fails on purpose');
+  await failure.filter({ visible: true }).first().waitFor();
+  await failure.and(page.locator('.environment-detail')).waitFor({ state: 'attached' });
+
+  await editing.run('Toggle problems');
+  await page.getByRole('tab', { name: 'Plugin log' }).click();
+  const log = page.locator('.plugin-log-body');
+  await expect.poll(() => log.textContent()).toContain('The sum is 42');
+  expect(await log.textContent()).toContain('Hello from the sample');
 
   await application.person.close((await application.person.windows())[0] as string);
   expect(await application.ended()).toBe(0);

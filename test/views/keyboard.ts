@@ -3,13 +3,23 @@ import { dismissPopups } from './workbench-views.ts';
 
 const MOST_STOPS = 60;
 
+/** What the page says of the element that has the keyboard. */
 interface Stop {
   readonly name: string;
+  /** Whether a person sees that it has the keyboard. */
   readonly isSeen: boolean;
+  readonly isInPluginView: boolean;
+  /** The parts of a page shown inside the window have it one after the other, and are not told apart here. */
+  readonly isInside: boolean;
+  /** Whether the element had the keyboard before on this way. */
+  readonly isMet: boolean;
+  /** Whether the way may end here: a dialog keeps the keyboard, and from the title bar it comes to everything. */
+  readonly isFree: boolean;
+  /** Whether something takes the keyboard that no way has led to yet, also none through an earlier view. */
+  readonly isMoreLeft: boolean;
 }
 
-/** Names the element that has the keyboard, and tells whether a person sees that it has. */
-const describeFocus = `(() => {
+const LOOK = `(() => {
   const focused = document.activeElement;
   const { outlineStyle } = getComputedStyle(focused);
   // Fields show it in their border, the editor by its caret, a tree in its active row, a drawing by its line.
@@ -18,22 +28,45 @@ const describeFocus = `(() => {
     focused.matches('input, select, textarea, .cm-content, .panel-resizer, .group-divider, .profile-flame g') ||
     focused.querySelector('#' + CSS.escape(focused.getAttribute('aria-activedescendant'))) !== null;
   const name = focused.id || focused.ariaLabel || focused.title || focused.textContent || focused.tagName;
-  return { name: focused.className + ' ' + name, isSeen };
+  const isInside = focused === document.body || !document.body.contains(focused);
+  const met = (globalThis.met ??= new Set());
+  const everMet = (globalThis.everMet ??= new WeakSet());
+  const isMet = met.has(focused);
+  if (!isInside) {
+    met.add(focused);
+    everMet.add(focused);
+  }
+  const isModal = focused.closest('[aria-modal=true], dialog, [role=menu], .quick-pick') !== null;
+  const takers = document.querySelectorAll('a, button, input, select, textarea, summary, iframe, [tabindex], [contenteditable]');
+  return {
+    name: focused.className + ' ' + name,
+    isSeen,
+    isInPluginView: focused.closest('.plugin-view, .plugin-view-failure, .notebook') !== null,
+    isInside,
+    isMet,
+    isFree: isModal || met.has(document.getElementById('titlebar-menu')),
+    isMoreLeft: [...takers].some(
+      (one) => one.tabIndex >= 0 && !everMet.has(one) && !one.disabled && one.checkVisibility({ visibilityProperty: true }),
+    ),
+  };
 })()`;
 
 /**
  * From the last element of the window the way leads through the browser, which gives the keyboard back a moment later.
  * A page shown inside the window keeps it, so the wait has an end.
  */
-const KEYBOARD_IS_BACK = `(async () => {
+const LOOK_WHEN_BACK = `(async () => {
   for (let wait = 0; document.activeElement === document.body && wait < 100; wait++) {
     await new Promise((resolve) => setTimeout(resolve, 10));
   }
+  return ${LOOK};
 })()`;
 
-async function pressTab(page: Page): Promise<void> {
+const look = (page: Page): Promise<Stop> => page.evaluate(LOOK);
+
+async function pressTab(page: Page): Promise<Stop> {
   await page.keyboard.press('Tab');
-  await page.evaluate(KEYBOARD_IS_BACK);
+  return await page.evaluate(LOOK_WHEN_BACK);
 }
 
 /** Walks through the window with Tab until it comes back to where it began. */
@@ -42,15 +75,12 @@ export async function walk(page: Page): Promise<readonly Stop[]> {
   while (stops.length < MOST_STOPS) {
     // In the editor Tab indents, unless Escape was pressed before.
     if (stops.at(-1)?.name.startsWith('cm-content')) await page.keyboard.press('Escape');
-    await pressTab(page);
-    const stop = (await page.evaluate(describeFocus)) as Stop;
+    const stop = await pressTab(page);
     if (stop.name === stops[0]?.name) return stops;
     stops.push(stop);
   }
   throw new Error(`The way through the window has no end: ${stops.map(({ name }) => name).join(', ')}`);
 }
-
-const IS_IN_PLUGIN_VIEW = `document.activeElement.closest('.plugin-view, .plugin-view-failure, .notebook') !== null`;
 
 /** Tab leads from the title bar through the view that a plugin draws and back. Answers what isn't so. */
 export async function faultsThroughPluginView(page: Page): Promise<readonly string[]> {
@@ -60,44 +90,32 @@ export async function faultsThroughPluginView(page: Page): Promise<readonly stri
   let isReached = false;
   await page.locator('#titlebar-menu').focus();
   for (let count = 0; count < MOST_STOPS; count++) {
-    await pressTab(page);
-    const { name, isSeen } = (await page.evaluate(describeFocus)) as Stop;
+    const { name, isSeen, isInPluginView } = await pressTab(page);
     if (name.endsWith('titlebar-menu')) return isReached ? faults : ['Tab does not reach the view'];
-    if (!(await page.evaluate(IS_IN_PLUGIN_VIEW))) continue;
+    if (!isInPluginView) continue;
     isReached = true;
     if (!isSeen) faults.push(`nobody sees that ${name} has the keyboard`);
   }
   return [...faults, 'the view keeps the keyboard'];
 }
 
-/** Tells whether the element that has the keyboard had it before, and whether it may keep it. */
-const MEETS_AGAIN = `(() => {
-  const focused = document.activeElement;
-  const met = (globalThis.met ??= new Set());
-  // The parts of a page shown inside the window have it one after the other, and are not told apart here.
-  const isInside = focused === document.body || !document.body.contains(focused);
-  const isMet = met.has(focused);
-  if (!isInside) met.add(focused);
-  const isModal = focused.closest('[aria-modal=true], dialog, [role=menu], .quick-pick') !== null;
-  return { isInside, isMet, isFree: isModal || met.has(document.getElementById('titlebar-menu')) };
-})()`;
-
 /**
- * Walks on with Tab until an element has the keyboard for the second time. Answers what leads back there without the
- * title bar having been reached.
+ * Walks on with Tab until an element has the keyboard for the second time, or there is nothing new on the way. Answers
+ * what leads back without the title bar having been reached.
  */
 async function trapIn(page: Page, noteUnseen: (name: string) => void): Promise<string | null> {
   await page.evaluate('globalThis.met = undefined');
   let last = '';
+  let stop = await look(page);
   for (let count = 0; count <= 3 * MOST_STOPS; count++) {
-    const { isInside, isMet, isFree } = (await page.evaluate(MEETS_AGAIN)) as Record<string, boolean>;
+    const { name, isSeen, isInside, isMet, isFree, isMoreLeft } = stop;
     if (isMet) return isFree ? null : last;
-    const { name, isSeen } = (await page.evaluate(describeFocus)) as Stop;
     // What a click gave the keyboard shows no mark.
     if (!isSeen && !isInside && last !== '') noteUnseen(name);
+    if (isFree && !isMoreLeft) return null;
     // In the editor Tab indents, unless Escape was pressed before.
     if (name.startsWith('cm-content')) await dismissPopups(page);
-    await pressTab(page);
+    stop = await pressTab(page);
     last = name;
   }
   return last;

@@ -6,10 +6,11 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
+import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
+import { joinBrowser } from '#test/driver/browser-connection.ts';
 import { pressLast } from '../testing/press-last.ts';
 import { startTestDesktop, type TestDesktop, type TestWindow } from '../testing/test-desktop.ts';
 
@@ -22,7 +23,7 @@ beforeAll(async () => {
   setLanguage('en');
   application = await startTestDesktop({ automation: true });
   opened = await application.open();
-  driver = await chromium.connectOverCDP(application.desktop.automationEndpoint() as string);
+  driver = await joinBrowser(application.desktop.automationEndpoint() as string);
   folder = mkdtempSync(join(tmpdir(), 'services-'));
   mkdirSync(join(folder, 'inner'));
   for (const name of ['a.json', 'b.txt', 'inner/c.txt']) writeFileSync(join(folder, name), '');

@@ -53,3 +53,14 @@ test('a browser that dies ends the application in order with status 1', async ()
   expect(said).toHaveBeenCalledOnce();
   said.mockRestore();
 });
+
+test('a page that nobody uses gives back what its document no longer needs', async () => {
+  await opened.run('globalThis.dropped = new WeakRef({ text: [] }); return 0');
+  await vi.waitFor(
+    async () => {
+      expect(await opened.window.page.tidy()).toBe(true);
+      expect(await opened.run('return globalThis.dropped.deref() === undefined')).toBe(true);
+    },
+    { timeout: 30_000, interval: 500 },
+  );
+});

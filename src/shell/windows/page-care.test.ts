@@ -5,12 +5,16 @@ import type { ApplicationWindow } from './application-window.ts';
 let answers: boolean;
 let asked: number;
 let abandoned: number;
+let isUsed: boolean;
+let tidied: number;
 
 beforeEach(() => {
   vi.useFakeTimers();
   answers = true;
   asked = 0;
   abandoned = 0;
+  isUsed = false;
+  tidied = 0;
   let pong = (): void => {};
   const page = {
     onGone: () => {},
@@ -20,6 +24,10 @@ beforeEach(() => {
     ping() {
       if (answers) pong();
       return true;
+    },
+    async tidy() {
+      if (!isUsed) tidied++;
+      return !isUsed;
     },
   };
   const window = { page, on: () => {}, abandon: () => abandoned++ } as unknown as ApplicationWindow;
@@ -40,4 +48,13 @@ test('a page that is silent for long is asked about: waited for first, then clos
   expect([asked, abandoned]).toEqual([1, 0]);
   await vi.advanceTimersByTimeAsync(25_000);
   expect([asked, abandoned]).toEqual([2, 1]);
+});
+
+test('the start is tidied up after once, when the person leaves the page alone', async () => {
+  isUsed = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  isUsed = false;
+  expect(tidied).toBe(0);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(tidied).toBe(1);
 });

@@ -9,6 +9,9 @@ const PING_MS = 5_000;
 /** Unanswered pings after which the person is asked: a page may well be busy for some seconds. */
 const PINGS_TO_ASK = 3;
 
+/** By then a start is over. What it leaves behind, some 15 MB, the browser would keep for as long as the page rests. */
+const STARTED_MS = 8_000;
+
 export interface PageCarePorts {
   readonly messageBox: Shell['messageBox'];
   /** Ends the application in order, as one that failed. */
@@ -16,7 +19,7 @@ export interface PageCarePorts {
   readonly now?: () => number;
 }
 
-/** Loads a window's page anew when its process is lost, and asks what to do with one that hangs. */
+/** Loads a window's page anew when its process is lost, asks what to do with one that hangs, and tidies up after the start. */
 export function careForPage(window: ApplicationWindow, ports: PageCarePorts): void {
   recover(window, ports);
   watch(window, ports);
@@ -53,6 +56,13 @@ function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
   let unanswered = 0;
   let lastTick = 0;
   let isAsking = false;
+  let tidiesAt = performance.now() + STARTED_MS;
+
+  async function tidy(): Promise<void> {
+    const at = tidiesAt;
+    tidiesAt = Number.POSITIVE_INFINITY;
+    if (!(await window.page.tidy())) tidiesAt = at;
+  }
 
   async function ask(): Promise<void> {
     isAsking = true;
@@ -80,6 +90,7 @@ function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
     if (slept) unanswered = 0;
     if (isAsking || !window.page.ping()) return;
     if (++unanswered > PINGS_TO_ASK) void ask();
+    else if (lastTick >= tidiesAt) void tidy();
   }, PING_MS).unref();
   window.on('closed', () => clearInterval(timer));
 }

@@ -152,6 +152,17 @@ export class ShellPage implements Page {
     return this.#events.on('pong', listener);
   }
 
+  /**
+   * Has the browser give back the memory that the document no longer needs, which holds the page for a moment. Answers
+   * false, and leaves the page alone, while the person uses it.
+   */
+  async tidy(): Promise<boolean> {
+    // True for some seconds after each key and click.
+    if ((await this.runOwn('navigator.userActivation.isActive')) !== false) return false;
+    this.#session?.tell('HeapProfiler.collectGarbage');
+    return true;
+  }
+
   guard(guard: PageGuard): void {
     this.#guard = guard;
     this.#sendStoppedKeys();

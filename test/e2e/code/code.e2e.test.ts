@@ -2,13 +2,11 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeProject } from '../../driver/fixture.ts';
 import { endProcesses, parentOf, processesWith } from '../../driver/processes.ts';
-import { startOnce } from '../../driver/start-once.ts';
-import { startInOddFolder } from './odd-folder.ts';
+import { oddProjectsInTurn } from './odd-folder.ts';
 
+/** For one project, in which most tests have their own files. */
 const FILES = {
   'tsconfig.json': '{ "compilerOptions": { "strict": true, "module": "esnext", "moduleResolution": "bundler" } }\n',
   'tides.ts':
@@ -19,8 +17,7 @@ const FILES = {
   'a.css': 'a {\n  \n}\n',
 };
 
-/** One project, in which each test has its own files. */
-const running = startOnce(() => startInOddFolder(FILES));
+const openProject = oddProjectsInTurn();
 
 /** The list takes no Enter in its first moments, so that a line break is not taken for a choice. */
 async function choose(page: Page, name: string): Promise<void> {
@@ -32,7 +29,7 @@ async function choose(page: Page, name: string): Promise<void> {
 }
 
 test('a TypeScript file: its problem shows everywhere, a name completes with its import, and is renamed', async () => {
-  const { application, folder } = await running();
+  const { application, folder } = await openProject(FILES);
   const read = (name: string): string => readFileSync(join(folder, name), 'utf8');
   const { page } = application;
   const editing = new Editing(application);
@@ -90,7 +87,7 @@ test('a TypeScript file: its problem shows everywhere, a name completes with its
 });
 
 test('a file that is renamed in the tree takes its imports along, and one undo takes both back', async () => {
-  const { application, folder } = await running();
+  const { application, folder } = await openProject(FILES);
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('night.ts');
@@ -124,7 +121,7 @@ test('a file that is renamed in the tree takes its imports along, and one undo t
 });
 
 test('in CSS a warning comes and goes while typing, and a completion replaces all that was typed', async () => {
-  const { application } = await running();
+  const { application } = await openProject(FILES);
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.css');
@@ -144,8 +141,7 @@ test('in CSS a warning comes and goes while typing, and a completion replaces al
 });
 
 test('a killed server returns with the next edit; one with a wrong command is named, and its problems go', async () => {
-  const folder = makeProject({ 'a.css': 'a { colr: red }\n' });
-  await using application = await startApplication({ folder });
+  const { application } = await openProject({ 'a.css': 'a { colr: red }\n' });
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.css');
@@ -153,8 +149,10 @@ test('a killed server returns with the next edit; one with a wrong command is na
   await warning.getByText('colr').waitFor();
 
   const isOurs = (id: number): boolean => parentOf(id) === application.host.pid;
-  const servers = processesWith('css-language-server').filter(isOurs);
-  expect(servers).toHaveLength(1);
+  const running = () => processesWith('css-language-server').filter(isOurs);
+  // That of the last project may still be ending.
+  await expect.poll(running).toHaveLength(1);
+  const servers = running();
   endProcesses(servers);
   await expect.poll(() => existsSync(`/proc/${servers[0]}`)).toBe(false);
   await editing.type('b { widht: 0 }\n');
@@ -167,4 +165,5 @@ test('a killed server returns with the next edit; one with a wrong command is na
     .first()
     .waitFor();
   await warning.first().waitFor({ state: 'detached' });
+  application.changeSettings({ languageServers: undefined });
 });

@@ -2,11 +2,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeProject } from '../../driver/fixture.ts';
-import { startOnce } from '../../driver/start-once.ts';
-import { startInOddFolder } from './odd-folder.ts';
+import { oddProjectsInTurn } from './odd-folder.ts';
 
 /** The text alone, without the rows between its lines. */
 async function textOf(editor: Locator): Promise<string> {
@@ -41,10 +38,10 @@ const FILES = {
   'entry.cjs': "if (require.main === module) require('node:fs').writeFileSync(__dirname + '/ran.txt', 'ran');\n",
 };
 
-const running = startOnce(() => startInOddFolder(FILES));
+const openProject = oddProjectsInTurn();
 
 test('references are counted, peeked, edited in the peek, listed, and followed to their callers', async () => {
-  const { application, folder } = await running();
+  const { application, folder } = await openProject(FILES);
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('tides.ts');
@@ -110,7 +107,7 @@ test('references are counted, peeked, edited in the peek, listed, and followed t
 });
 
 test('F12 right after opening leads to the other file; a file is formatted on demand and on save', async () => {
-  const { application, folder } = await running();
+  const { application, folder } = await openProject(FILES);
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('main.ts');
@@ -145,7 +142,7 @@ test('F12 right after opening leads to the other file; a file is formatted on de
 });
 
 test('a colour is picked and undone in one step; both tags of an element change; the server’s regions fold', async () => {
-  const { application } = await running();
+  const { application } = await openProject(FILES);
   const { page } = application;
   const editing = new Editing(application);
   application.changeSettings({ linkedEditing: true });
@@ -172,11 +169,21 @@ test('a colour is picked and undone in one step; both tags of an element change;
   expect(await textOf(editing.text)).toMatch(/^<(\w+xyz\w+)>tide<\/\1>/);
 });
 
+test('the lens above an entry point runs its file', async () => {
+  const { application, folder } = await openProject(FILES);
+  await new Editing(application).open('entry.cjs');
+  await application.page.locator('.cm-code-lens-action').getByText('Run').click();
+  await application.page
+    .getByRole('option', { name: /^Node\.js/ })
+    .first()
+    .click();
+  await expect.poll(() => existsSync(join(folder, 'ran.txt'))).toBe(true);
+});
+
 test('clangd, added in the settings, brings inlay hints, semantic colours and a type hierarchy', async () => {
   const source =
     'struct Shape {};\nstruct Circle : Shape {};\nint area(int width, int height);\nint main() {\n  auto size = area(2, 3);\n  return size;\n}\n';
-  const folder = makeProject({ 'shapes.cpp': source });
-  await using application = await startApplication({ folder });
+  const { application } = await openProject({ 'shapes.cpp': source });
   const { page } = application;
   const editing = new Editing(application);
   const clangd = { id: 'clangd', command: 'clangd-16', args: [], extensions: ['cpp'], enabled: true };
@@ -190,15 +197,5 @@ test('clangd, added in the settings, brings inlay hints, semantic colours and a 
   await application.takePicture('navigation-types');
   await view.getByRole('button', { name: 'Supertypes' }).click();
   await view.getByText('No types').waitFor();
-});
-
-test('the lens above an entry point runs its file', async () => {
-  const { application, folder } = await running();
-  await new Editing(application).open('entry.cjs');
-  await application.page.locator('.cm-code-lens-action').getByText('Run').click();
-  await application.page
-    .getByRole('option', { name: /^Node\.js/ })
-    .first()
-    .click();
-  await expect.poll(() => existsSync(join(folder, 'ran.txt'))).toBe(true);
+  application.changeSettings({ languageServers: undefined });
 });

@@ -1,18 +1,26 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { startApplication } from '../../driver/application.ts';
-import { makeFolder } from '../../driver/fixture.ts';
-import { endingWith } from '../../driver/start-once.ts';
+import { type ApplicationOptions, startApplication } from '../../driver/application.ts';
+import { projectsInTurn } from '../../driver/projects.ts';
+
+type Files = Readonly<Record<string, string>>;
 
 const ODD_NAME = 'w é(1)+@';
 
-/** For `startOnce`: a project with these files, whose folder has an awkward name and is opened through a link. */
-export async function startInOddFolder(files: Readonly<Record<string, string>>) {
-  const parent = makeFolder(
-    Object.fromEntries(Object.entries(files).map(([name, text]) => [join(ODD_NAME, name), text])),
-  );
-  const folder = join(parent, 'link');
-  symlinkSync(join(parent, ODD_NAME), folder);
-  const application = await startApplication({ folder });
-  return { application, folder, [Symbol.asyncDispose]: endingWith(application, parent) };
+/** Of each list of files one, so that whoever names it once more gets the same project. */
+const placed = new WeakMap<Files, Files>();
+
+/** `projectsInTurn` for projects whose folder has an awkward name and is opened through a link. */
+export function oddProjectsInTurn(options: ApplicationOptions = {}) {
+  const openProject = projectsInTurn((folder) => startApplication({ ...options, folder }));
+  return (files: Files, prepare?: (folder: string) => void) => {
+    if (!placed.has(files))
+      placed.set(files, Object.fromEntries(Object.entries(files).map(([name, text]) => [join(ODD_NAME, name), text])));
+    return openProject(placed.get(files)!, (parent) => {
+      const link = join(parent, 'link');
+      symlinkSync(join(parent, ODD_NAME), link);
+      prepare?.(link);
+      return link;
+    });
+  };
 }

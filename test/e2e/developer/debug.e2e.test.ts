@@ -5,6 +5,7 @@ import { startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { makeProject } from '../../driver/fixture.ts';
 import { parentOf } from '../../driver/processes.ts';
+import { projectsInTurn } from '../../driver/projects.ts';
 import { lacks, program } from '../../program.ts';
 
 const TIDES = `function heightAt(hour: number) {
@@ -70,11 +71,16 @@ test.each([
   expect(await page.locator('.cm-debug-line, .cm-debug-values').count()).toBe(0);
 });
 
+const openProject = projectsInTurn((folder) => {
+  const python = lacks('systemPython') ? [] : [dirname(program('systemPython'))];
+  const PATH = [...python, process.env['PATH']].join(delimiter);
+  return startApplication({ folder, environment: { PATH }, settings: { languageServers: [] } });
+});
+
 test('a condition outlives the application; a launch file from the template stops there and at an exception', async () => {
   const main =
     'for (let hour = 0; hour < 9; hour++) {\n  globalThis.last = hour;\n}\nthrow new RangeError("no water");\n';
-  const folder = makeProject({ 'main.js': main });
-  await using application = await startApplication({ folder, settings: { languageServers: [] } });
+  const { application, folder } = await openProject({ 'main.js': main });
   {
     const { page, editing } = debugging(application);
     await editing.open('main.js');
@@ -133,18 +139,12 @@ test.skipIf(lacks('debugpy', 'systemPython'))(
       compounds: [{ name: 'Both', configurations: ['Server', 'Job'], stopAll: true, preLaunchTask: 'build' }],
     };
     const build = { label: 'build', type: 'process', command: process.execPath, args: ['build.js'] };
-    const folder = makeProject({
+    const { application } = await openProject({
       '.vscode/launch.json': JSON.stringify(launch),
       '.vscode/tasks.json': JSON.stringify({ version: '2.0.0', tasks: [build] }),
       'build.js': "require('node:fs').writeFileSync('built.json', '42');\n",
       'server.js': "const built = require('./built.json');\nconsole.log(built);\n",
       'job.py': 'depth = 7\nprint(depth)\n',
-    });
-    const PATH = [dirname(program('systemPython')), process.env['PATH']].join(delimiter);
-    await using application = await startApplication({
-      folder,
-      environment: { PATH },
-      settings: { languageServers: [] },
     });
     const { page, editing, panel, breakAt, stoppedAt, variable } = debugging(application);
     await editing.open('job.py');

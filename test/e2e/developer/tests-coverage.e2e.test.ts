@@ -2,14 +2,15 @@ import { readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { installPackages, makeVenv } from '#core/main/developer/test/testing.ts';
-import { makeProject } from '../../driver/fixture.ts';
-import { startWithOurNode, testing, WITHOUT_SERVERS } from '../../driver/testing.ts';
+import { projectsInTurn } from '../../driver/projects.ts';
+import { startWithOurNode, testing } from '../../driver/testing.ts';
 import { program } from '../../program.ts';
 
 const SCRIPT = 'export function depth(hour) {\n  if (hour < 0) {\n    return -1;\n  }\n  return hour;\n}\n';
 const GO = 'package server\n\nfunc Depth(hour int) int {\n\tif hour < 0 {\n\t\treturn -1\n\t}\n\treturn hour\n}\n';
 
-const PROJECT = {
+/** Below a folder that also has the link by which the project is opened. */
+const PROJECT = inProject({
   // The reports name their sources as these two are named from the root.
   'src/m.js': SCRIPT,
   'm.go': GO,
@@ -22,23 +23,30 @@ const PROJECT = {
   'server/a_test.go': 'package server\n\nimport "testing"\n\nfunc TestA(t *testing.T) {\n\tDepth(1)\n}\n',
   'sea/m.py': 'def depth(hour):\n    if hour < 0:\n        return -1\n    return hour\n',
   'tests/test_a.py': 'from sea.m import depth\n\ndef test_a():\n    depth(1)\n',
-};
+});
+
+function inProject(files: Readonly<Record<string, string>>): Readonly<Record<string, string>> {
+  return Object.fromEntries(Object.entries(files).map(([name, text]) => [`project/${name}`, text]));
+}
+
+const openProject = projectsInTurn((folder) => startWithOurNode(folder));
 
 test('coverage marks the source of its own package, until that is edited', { timeout: 300_000 }, async () => {
   for (const name of ['go', 'pytest', 'pytestCov'] as const) program(name);
-  const folder = makeProject(PROJECT);
-  installPackages(join(folder, 'packages/a'), 'vitest', '@vitest/coverage-v8');
-  makeVenv(program('systemPython'), folder);
-  const link = join(makeProject({}), 'link');
-  symlinkSync(folder, link);
-  await using application = await startWithOurNode(link, {}, WITHOUT_SERVERS);
+  const { application, folder } = await openProject(PROJECT, (parent) => {
+    installPackages(join(parent, 'project/packages/a'), 'vitest', '@vitest/coverage-v8');
+    makeVenv(program('systemPython'), join(parent, 'project'));
+    symlinkSync(join(parent, 'project'), join(parent, 'link'));
+    return join(parent, 'link');
+  });
+  application.changeSettings({ languageServers: [] });
   const { page, editing, summary, ...person } = testing(application);
   const marks = (kind: string) => page.locator(`.cm-coverage-status-${kind}:visible`);
   async function open(path: string): Promise<void> {
     await page.keyboard.press('Control+p');
     await page.locator('.quick-pick-input').fill(path);
     await page.getByRole('listbox').getByRole('option').first().click();
-    await page.locator(`[role=tab][aria-selected=true][title="${join(link, path)}"]`).waitFor();
+    await page.locator(`[role=tab][aria-selected=true][title="${join(folder, path)}"]`).waitFor();
   }
   await person.showView();
 
@@ -73,14 +81,16 @@ test('coverage marks the source of its own package, until that is edited', { tim
 });
 
 test('the tests that a saved change concerns are run', { timeout: 300_000 }, async () => {
-  const folder = makeProject({
+  const files = {
     'package.json': JSON.stringify({ devDependencies: { vitest: '*', '@vitest/coverage-v8': '*' } }),
     'm.js': SCRIPT,
     'a.test.js': "import { it } from 'vitest';\nimport { depth } from './m.js';\nit('a', () => depth(1));\n",
     'b.test.js': "import { it } from 'vitest';\nit('b', () => {});\n",
-  });
-  installPackages(folder, 'vitest', '@vitest/coverage-v8');
-  await using application = await startWithOurNode(folder);
+  };
+  const { application, folder } = await openProject(files, (project) =>
+    installPackages(project, 'vitest', '@vitest/coverage-v8'),
+  );
+  application.changeSettings({ languageServers: undefined });
   const { page, editing, summary, ...person } = testing(application);
   await person.showView();
   await person.rowAction('a.test.js', 'Run with coverage');

@@ -1,22 +1,28 @@
 import { chmodSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { installPackages, makeVenv } from '#core/main/developer/test/testing.ts';
-import { makeProject } from '../../driver/fixture.ts';
+import { makeFolder, makeProject } from '../../driver/fixture.ts';
 import { processesWith } from '../../driver/processes.ts';
-import { startWithOurNode, testing, WITHOUT_SERVERS } from '../../driver/testing.ts';
+import { projectsInTurn } from '../../driver/projects.ts';
+import { startWithOurNode, testing } from '../../driver/testing.ts';
 import { program } from '../../program.ts';
 
 const long = { timeout: 240_000 };
 const OUR_NODE = `Node.js ${process.versions.node}`;
 const manifest = (name: string): string => JSON.stringify({ devDependencies: { [name]: '*' } });
 
+/** Of the application. */
+const temporary = makeFolder();
+afterAll(() => rmSync(temporary, { recursive: true, force: true, maxRetries: 5 }));
+const openProject = projectsInTurn((folder) => startWithOurNode(folder, { TMPDIR: temporary }));
+
 test('opening, discovery and the question for coverage run no file of the project', long, async () => {
   const sprung = makeProject({});
   const script = (name: string): string => `require('node:fs').writeFileSync('${sprung}/${name}', '');\n`;
   const python = (name: string): string => `open('${sprung}/${name}', 'w')\n`;
   const programs = ['.venv/bin/python', '.venv/bin/python3', 'node_modules/.bin/node', 'gradlew', 'mvnw'];
-  const folder = makeProject({
+  const files = {
     ...Object.fromEntries(programs.map((name, index) => [name, `#!/bin/sh\ntouch ${sprung}/program-${index}\n`])),
     '.venv/pyvenv.cfg': 'home = /usr/bin\nversion = 3.11.2\n',
     'package.json': manifest('vitest'),
@@ -28,9 +34,10 @@ test('opening, discovery and the question for coverage run no file of the projec
     'sitecustomize.py': python('sitecustomize'),
     'pytest_cov.py': python('pytest_cov'),
     'test_b.py': `${python('pytest')}def test_b():\n    pass\n`,
+  };
+  const { application } = await openProject(files, (folder) => {
+    for (const name of programs) chmodSync(join(folder, name), 0o755);
   });
-  for (const name of programs) chmodSync(join(folder, name), 0o755);
-  await using application = await startWithOurNode(folder);
   const { page, editing, view, marks, row, ...person } = testing(application);
   await person.showView();
   await view.getByText('2 tests in 2 files').waitFor();
@@ -64,15 +71,15 @@ const report = (name: string): string =>
 
 test('a report that cannot be trusted turns nothing green, and the next one is read', long, async () => {
   program('pytest');
-  const folder = makeProject({
+  const files = {
     'conftest.py': FORGER,
     'test_a.py': 'def test_a():\n    pass\n',
     'green.xml': report('test_a'),
     forged: report('test_a'),
     secret: 'low-water',
-  });
-  makeVenv(program('systemPython'), folder);
-  await using application = await startWithOurNode(folder, {}, WITHOUT_SERVERS);
+  };
+  const { application, folder } = await openProject(files, (project) => makeVenv(program('systemPython'), project));
+  application.changeSettings({ languageServers: [] });
   const { editing, results, summary, stateOf, ...person } = testing(application);
   await editing.open('test_a.py');
   await person.showView();
@@ -103,8 +110,7 @@ const UNRULY = String.raw`test('<img src=x> \u001B[31mred', () => {
 
 test('names and messages are text; a stop, a closed folder and a closed window leave nothing', long, async () => {
   const name = `helper-${process.pid}`;
-  const temporary = makeProject({});
-  const folder = makeProject({
+  const files = {
     'package.json': manifest('jest'),
     'unruly.test.js': UNRULY,
     'endless.test.js': `test('never ends', () => {
@@ -112,9 +118,9 @@ test('names and messages are text; a stop, a closed folder and a closed window l
   require('node:child_process').spawnSync(process.execPath, ['-e', stubborn, '${name}']);
 });
 `,
-  });
-  installPackages(folder, 'jest');
-  await using application = await startWithOurNode(folder, { TMPDIR: temporary }, WITHOUT_SERVERS);
+  };
+  const { application, folder } = await openProject(files, (project) => installPackages(project, 'jest'));
+  application.changeSettings({ languageServers: [] });
   const { page, editing, results, summary, peek, ...person } = testing(application);
   const left = () => [
     ...processesWith(name),

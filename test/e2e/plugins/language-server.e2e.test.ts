@@ -6,6 +6,7 @@ import { startApplication, type Application } from '../../driver/application.ts'
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { commandLine } from '../../driver/processes.ts';
+import { startOnce } from '../../driver/start-once.ts';
 
 const PATIENT = { timeout: 60_000 };
 const HOSTILE = '<img src=x onerror="globalThis.ran=1"><b>bold</b>';
@@ -48,21 +49,22 @@ process.stdin.on('data', (chunk) => {
 });
 `;
 
-function tidePackage(capabilities: readonly string[]) {
+/** A plugin with the server of a language, whose files end with the plugin's id. */
+function languagePackage(id: string) {
   const startLog = join(makeFolder({}), 'starts');
   const manifest = {
-    id: 'tide',
-    name: 'Tide',
+    id,
+    name: id,
     version: '1.0.0',
     api: 3,
     main: 'main.js',
     activationEvents: ['onCommand:run'],
-    capabilities,
+    capabilities: ['service'],
     sidecars: [{ id: 'server', entry: 'sidecars/server.mjs', transport: 'framed-stdio' }],
     contributes: {
       commands: [{ id: 'run', title: 'Run' }],
-      languages: [{ id: 'tide', name: 'Tide', extensions: ['td'] }],
-      languageServers: [{ id: 'main', languages: ['tide'], start: { sidecar: 'server' }, transport: 'stdio' }],
+      languages: [{ id, name: id, extensions: [id] }],
+      languageServers: [{ id: 'main', languages: [id], start: { sidecar: 'server' }, transport: 'stdio' }],
     },
   };
   const folder = makeFolder({
@@ -75,19 +77,29 @@ function tidePackage(capabilities: readonly string[]) {
   return { folder, started, running: () => started().filter((processId) => commandLine(processId) !== '') };
 }
 
-function switchPlugin({ page }: Application, isOn: boolean) {
-  return page.evaluate((on) => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled('tide', on), isOn);
+/** The plugin "tide" ships, and "moon" is installed. Each test leaves its server ended. */
+const running = startOnce(async () => {
+  const [tide, moon] = [languagePackage('tide'), languagePackage('moon')];
+  const application = await startApplication({
+    folder: makeFolder({ 'a.tide': 'ebb ', 'a.moon': 'new ' }),
+    builtinPackages: [tide.folder],
+    installedPackages: [moon.folder],
+  });
+  return Object.assign(application, { tide, moon });
+});
+
+function switchPlugin({ page }: Application, id: string, isOn: boolean) {
+  return page.evaluate(
+    ([plugin, on]) => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled(plugin, on),
+    [id, isOn] as const,
+  );
 }
 
 test('a plugin’s server serves its language, its words stay text, and it ends and returns with the switch', async () => {
-  const tide = tidePackage(['service']);
-  await using application = await startApplication({
-    folder: makeFolder({ 'a.td': 'ebb ' }),
-    builtinPackages: [tide.folder],
-  });
-  const { page } = application;
+  const application = await running();
+  const { page, tide } = application;
   const editing = new Editing(application);
-  await editing.open('a.td');
+  await editing.open('a.tide');
   await page.getByTitle('1 error').click();
   await page.locator('.problems-row', { hasText: `tide holds ebb ${HOSTILE}` }).waitFor();
   await editing.text.focus();
@@ -100,41 +112,39 @@ test('a plugin’s server serves its language, its words stay text, and it ends 
   expect(await page.evaluate(() => 'ran' in globalThis)).toBe(false);
   await page.keyboard.press('Escape');
 
-  await switchPlugin(application, false);
+  await switchPlugin(application, 'tide', false);
   await expect.poll(tide.running, PATIENT).toEqual([]);
   await page.locator('.cm-lsp-diagnostic-error').waitFor({ state: 'detached' });
   await editing.type('low');
-  await switchPlugin(application, true);
+  await switchPlugin(application, 'tide', true);
   await page.locator('.problems-row', { hasText: 'tide holds ebb low' }).waitFor();
   expect(tide.running()).toHaveLength(1);
+  await switchPlugin(application, 'tide', false);
+  await page.locator('.cm-lsp-diagnostic-error').waitFor({ state: 'detached' });
 }, 240_000);
 
 function decideServices({ page }: Application, decision: 'grant' | 'deny') {
   return page.evaluate(async (decided) => {
     const { vorn } = globalThis as unknown as { vorn: HostApi };
-    const { packageDigest, generation } = (await vorn.pluginsPermissions('tide'))!;
-    return vorn.pluginsPermissionDecide('tide', 'service', decided, packageDigest, generation);
+    const { packageDigest, generation } = (await vorn.pluginsPermissions('moon'))!;
+    return vorn.pluginsPermissionDecide('moon', 'service', decided, packageDigest, generation);
   }, decision);
 }
 
 test('an installed plugin’s server runs only while the plugin is allowed services', async () => {
-  const tide = tidePackage(['service']);
-  await using application = await startApplication({
-    folder: makeFolder({ 'a.td': 'ebb ' }),
-    installedPackages: [tide.folder],
-  });
-  const { page } = application;
-  await switchPlugin(application, true);
-  await new Editing(application).open('a.td');
+  const application = await running();
+  const { page, moon } = application;
+  await switchPlugin(application, 'moon', true);
+  await new Editing(application).open('a.moon');
   await page.getByText('needs the permission').first().waitFor();
   await application.takePicture('plugin-language-refused');
-  expect(tide.started()).toEqual([]);
+  expect(moon.started()).toEqual([]);
 
   const granted = decideServices(application, 'grant');
   await application.answer('Allow');
   expect(await granted).toBe('saved');
   await page.locator('.cm-lsp-diagnostic-error').waitFor();
   expect(await decideServices(application, 'deny')).toBe('saved');
-  await expect.poll(tide.running, PATIENT).toEqual([]);
+  await expect.poll(moon.running, PATIENT).toEqual([]);
   await page.locator('.cm-lsp-diagnostic-error').waitFor({ state: 'detached' });
 }, 240_000);

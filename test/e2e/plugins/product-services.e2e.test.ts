@@ -3,10 +3,15 @@ import { once } from 'node:events';
 import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
+import { useFileLeaseDirectory } from '#core/main/filesystem/durable/lease-file.ts';
 import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
+import { PluginHostServiceEffectJournal } from '#core/main/plugin-host/services/calls/effect-journal.ts';
+import { createPluginHostServiceEffectJournalStore } from '#core/main/plugin-host/services/calls/effect-store.ts';
+import { ApplicationInstances } from '#core/main/workspace/instances.ts';
 import { standInRuntime } from '#product/main/managed-runtime/testing.ts';
 import { NO_ANSWER, startFakeQuorvane } from '#product/main/quorvane/testing.ts';
-import { startApplication } from '../../driver/application.ts';
+import { type Application, startApplication } from '../../driver/application.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleCompanion } from '../../plugins/companion/package.ts';
@@ -15,10 +20,37 @@ import { program } from '../../program.ts';
 
 const long = { timeout: 300_000 };
 
+/** A change that a plugin had asked of a host service, and that the application never heard the end of. */
+const effect = {
+  installationId: 'gone',
+  packageDigest: `sha256:${'a'.repeat(64)}`,
+  catalogueDigest: `sha256:${'a'.repeat(64)}`,
+  sourceRevision: mintPluginRefHandle(),
+  localId: 'wiki',
+  operationId: 'publish',
+  effect: 'write',
+  idempotencyKey: mintPluginRefHandle(),
+  input: null,
+} as const;
+
+function openEffects(home: string) {
+  const userData = join(home, '.config/Vorn');
+  mkdirSync(userData, { recursive: true });
+  useFileLeaseDirectory(makeFolder());
+  const instances = new ApplicationInstances(userData, () => false);
+  const store = createPluginHostServiceEffectJournalStore(userData);
+  return { instances, journal: new PluginHostServiceEffectJournal({ store, instances }) };
+}
+
 /** The sample with all that it uses: the services, an agent for keys, and a stand-in for the runtime of agents. */
 const running = startOnce(async () => {
   await using ends = new AsyncDisposableStack();
   const home = makeFolder();
+  const { journal, instances } = openEffects(home);
+  const start = journal.begin(effect);
+  if (start.outcome !== 'started') throw new Error(start.outcome);
+  journal.markDispatched(start.record);
+  instances.dispose();
   const quorvane = await startFakeQuorvane(home, undefined, (end) => ends.defer(end));
   const socket = join(home, 'agent');
   // The agent comes in the same package.
@@ -64,6 +96,28 @@ async function open() {
   all.quorvane.requests.length = 0;
   return { ...all, ...(await openCompanion(all.application)) };
 }
+
+/** The person says in the settings what came of a change with an unknown outcome. */
+async function settle(application: Application, change: RegExp): Promise<void> {
+  const { page } = application;
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.locator('#settings-tab-session').click();
+  const row = page.getByRole('group', { name: change });
+  await row.waitFor();
+  await application.takePicture('host-service-effects');
+  await row.getByRole('button', { name: 'It was made' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'It was made' }).click();
+  await row.waitFor({ state: 'detached' });
+}
+
+test('an unknown outcome stands in the settings after a crash, and a retry of a settled one changes nothing', async () => {
+  const { application } = await running();
+  await settle(application, /A removed plugin, wiki: publish/);
+  expect(openEffects(application.home).journal.begin(effect)).toMatchObject({
+    outcome: 'replay',
+    record: { state: 'settled', result: { outcome: 'outcome-unknown' } },
+  });
+});
 
 test('a key goes to the running agent once the person agrees', long, async () => {
   const { application, makeKey, keys, press, says } = await open();
@@ -136,14 +190,7 @@ test(
     await expect.poll(() => processes.filter(isProcessAlive), { timeout: 15_000 }).toEqual([]);
     await application.start();
 
-    // The person says what came of the write.
-    const { page } = application;
-    await page.getByRole('button', { name: 'Settings' }).click();
-    await page.locator('#settings-tab-session').click();
-    const row = page.getByRole('group', { name: /memory: write/ });
-    await row.getByRole('button', { name: 'It was made' }).click();
-    await page.getByRole('dialog').getByRole('button', { name: 'It was made' }).click();
-    await row.waitFor({ state: 'detached' });
+    await settle(application, /memory: write/);
     const again = await openCompanion(application);
     await again.press('Write once');
     await again.says(/Write once: .*outcome-unknown/);

@@ -1,18 +1,23 @@
 import { expect, test } from 'vitest';
 import type { PluginContainerCapacityReport } from '#contracts/plugin-api/workers/container-reports.ts';
-import { type Application, startApplication } from '../../driver/application.ts';
+import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeProject } from '../../driver/fixture.ts';
+import { makeFolder } from '../../driver/fixture.ts';
+import { startOnce } from '../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../plugins/bundle.ts';
 
-async function start(changes: Readonly<Record<string, object>>): Promise<Application> {
-  const samples = Object.entries(changes).map(([name, change]) => bundleSamplePlugin(name, makeProject(), change));
-  const builtinPackages = (await Promise.all(samples)).map(({ folder }) => folder);
-  return startApplication({ folder: makeProject(), builtinPackages });
-}
+/** The provider has a process of its own, which can be killed alone. */
+const running = startOnce(async () => {
+  const packages = [
+    bundleSamplePlugin('lexicon', makeFolder(), { processIsolation: 'dedicated' }),
+    bundleSamplePlugin('reader', makeFolder()),
+  ];
+  const builtinPackages = (await Promise.all(packages)).map(({ folder }) => folder);
+  return startApplication({ folder: makeFolder(), builtinPackages });
+});
 
 test('one plugin uses what another provides, through the host', async () => {
-  await using application = await start({ lexicon: {}, reader: {} });
+  const application = await running();
   const { page } = application;
   const editing = new Editing(application);
   const shown = (text: string) => page.getByText(text).filter({ visible: true }).first().waitFor();
@@ -36,12 +41,12 @@ test('one plugin uses what another provides, through the host', async () => {
   await expect.poll(state, { timeout: 60_000 }).toEqual([0, 0]);
   await lexicon.check();
   await expect.poll(state, { timeout: 60_000 }).toEqual([1, 1]);
-  await editing.run('Reader: Define');
-  await shown('reader define: {"text":"the tide going out","by":"sample.lexicon"}');
+  await editing.run('Reader: Read an entry');
+  await shown('reader entry: "the tide coming in"');
 }, 180_000);
 
 test('a provider that is killed in the middle of a call costs that call, and starts again for the next', async () => {
-  await using application = await start({ lexicon: { processIsolation: 'dedicated' }, reader: {} });
+  const application = await running();
   const { page } = application;
   const editing = new Editing(application);
   const shown = (text: string) => page.getByText(text).filter({ visible: true }).first().waitFor();

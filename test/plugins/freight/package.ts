@@ -6,7 +6,10 @@ import { HANDSHAKE } from '../processes/package.ts';
 import type { TestStore } from './store.ts';
 
 /** The sample with a profile for this machine, and told of a store. */
-export function bundleFreight({ origin }: TestStore, changes: Partial<PluginManifest> = {}): Promise<BundledSample> {
+export function bundleFreight(
+  { origin }: Pick<TestStore, 'origin'>,
+  changes: Partial<PluginManifest> = {},
+): Promise<BundledSample> {
   const settings = Object.entries({ store: origin, handshake: JSON.stringify(HANDSHAKE) }).map(([key, value]) => ({
     key,
     title: key,

@@ -5,19 +5,19 @@ export const activate = plugin(({ command }) => {
   command('ledger.audit', async ({ call }) => {
     const [root] = await call('workspace.roots');
     const database = (request: object) =>
-      call('workspace.sqliteIn', root, 'ledger.db', {
+      call('workspace.sqliteIn', root, 'till.db', {
         connId: 'audit',
         operation: 'query',
         readOnly: false,
         ...request,
       });
     await database({ sql: 'INSERT INTO amounts VALUES (?)', params: [22] });
-    await database({ operation: 'export', sql: 'SELECT * FROM amounts', backupPath: 'amounts.csv' });
+    await database({ operation: 'export', sql: 'SELECT * FROM amounts', backupPath: 'till.csv' });
     await database({ operation: 'backup', backupPath: 'copy.db' });
     const sql = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n';
     const endless = await database({ sql, readOnly: true }).catch((error: Error) => error.message);
     const { rows } = await database({ sql: 'SELECT sum(amount) FROM amounts' });
-    await call('fs.writeTextIn', root, 'report.json', JSON.stringify({ endless, rows }));
+    await call('fs.writeTextIn', root, 'audit.json', JSON.stringify({ endless, rows }));
   });
 
   command('ledger.sum', async ({ call }) => {

@@ -6,6 +6,7 @@ import type { ServiceExit } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { HostServices } from '#core/main/bootstrap/feature.ts';
 import { startPluginTestHost } from '#core/main/plugin-host/manager/testing.ts';
+import { bundled } from '#test/bundled.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { PROCESSES_FILES, PROCESSES_MANIFEST } from './package.ts';
 
@@ -25,7 +26,7 @@ function write(file: string, text: string): void {
 /** The real one, for a host that starts programs. */
 export function placeExecutionThread(host: Pick<HostServices, 'worker'>): void {
   const thread = new URL('../../../src/core/main/platform/process/thread/process-exec.worker.ts', import.meta.url);
-  write(fileURLToPath(host.worker('process-exec')), `import(${JSON.stringify(thread.href)});`);
+  write(fileURLToPath(host.worker('process-exec')), `import(${JSON.stringify(bundled(thread).href)});`);
 }
 
 /** The whole host with the real execution thread, and the package switched on twice: as "tools" and as "other". */

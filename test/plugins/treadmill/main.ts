@@ -50,7 +50,7 @@ export const activate = plugin((client) => {
         'div',
         { class: 'v-toolbar' },
         button('Few', () => redraw(3)),
-        button('Many', () => redraw(100)),
+        button('Many', () => redraw(50)),
         button('Rows', () => view.fill('stage', ...rows(5000))),
         button('Clear', () => view.fill('stage')),
         button('Run', run),

@@ -14,7 +14,6 @@ const manifest = {
 };
 
 test.each([
-  [{ colour: 1 }, 'manifestUnknownField', { field: 'colour' }],
   [{ contributes: { constructor: [] } }, 'manifestUnknownField', { field: 'contributes.constructor' }],
   [{ contributes: [] }, 'manifestContributes', {}],
   [{ id: 'Sample' }, 'manifestId', {}],
@@ -24,6 +23,11 @@ test.each([
   [{ author: JSON.parse(`${'['.repeat(70)}${']'.repeat(70)}`) }, 'manifestTooDeep', {}],
 ])('a manifest is refused before its blocks are read (%#)', (change, key, vars) => {
   expect(validatePluginManifest({ ...manifest, ...change })).toMatchObject({ key, vars });
+});
+
+test("other tools' fields beside the plugin's own are let be", () => {
+  const others = { $schema: 'https://example.com/plugin.json', license: 'MIT', repository: { type: 'git' } };
+  expect(validatePluginManifest({ ...manifest, ...others })).toBeNull();
 });
 
 test('nothing in a manifest makes its validation throw or hang', () => {

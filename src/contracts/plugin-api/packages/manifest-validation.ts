@@ -8,16 +8,19 @@ import { PLUGIN_MANIFEST_RULES } from './rules/table.ts';
 /** Deep enough for any schema in a manifest, and shallow enough for every rule and digest to recurse. */
 const MAX_MANIFEST_DEPTH = 64;
 
-const CHECKED_FIELDS = ['contributes', ...PLUGIN_MANIFEST_RULES.flatMap((rule) => rule.fields ?? [])];
 const CHECKED_CONTRIBUTIONS = PLUGIN_MANIFEST_RULES.flatMap((rule) => rule.contributes ?? []);
 
-/** Answers the first thing wrong with a parsed "plugin.json", or null: then it is a `PluginManifest`. */
+/**
+ * Answers the first thing wrong with a parsed "plugin.json", or null: then it is a `PluginManifest`.
+ *
+ * Further fields beside the known ones ("license", "$schema") are other tools' own and give the plugin nothing.
+ */
 export function validatePluginManifest(
   manifest: unknown,
   options: PluginManifestOptions = {},
 ): PluginManifestIssue | null {
   if (!isPluginManifestRecord(manifest)) return manifestIssue('manifestObject');
-  const outline = sizeIssue(manifest) ?? unknownFieldIssue(manifest, CHECKED_FIELDS, '') ?? contributesIssue(manifest);
+  const outline = sizeIssue(manifest) ?? contributesIssue(manifest);
   if (outline) return outline;
   const context = { ...options, chromeIds: new Set<string>() };
   for (const rule of PLUGIN_MANIFEST_RULES) {

@@ -1,18 +1,21 @@
 import { expect, test } from 'vitest';
+import { mintPluginRefHandle } from '../contracts/refs.ts';
 import { isPluginFileEditorRequest } from '../workers/argument-primitives/file-editor.ts';
 import { isPublishProblemsArgs } from '../workers/argument-primitives/problems.ts';
 import { isPluginServiceControlRequest } from './control-requests.ts';
 
 const uuid = '3b241101-e2bb-4255-8caf-4136c566a962';
 const identity = { ticket: uuid, pluginId: 'sample.notes', sessionId: uuid, generation: 'a'.repeat(32) };
+const ticket = mintPluginRefHandle();
 const scope = { phase: 'scope-open', invocationId: 'a', deadlineAt: 1 };
 
 test.each([
   [{ phase: 'activate', service: 's', providerIds: ['a'], deadlineAt: 1 }, true],
   [{ phase: 'activate', service: 's', providerIds: ['a', 'a'], deadlineAt: 1 }, false],
   [{ phase: 'hold' }, true],
-  [{ ...scope, tunnel: { invocationId: 'a' } }, true],
-  [{ ...scope, tunnel: { invocationId: 'b' } }, false],
+  [{ ...scope, tunnel: { ticket, invocationId: 'a' } }, true],
+  [{ ...scope, tunnel: { ticket, invocationId: 'b' } }, false],
+  [{ ...scope, tunnel: { ticket: 'any', invocationId: 'a' } }, false],
   [{ ...scope, deadlineAt: 0 }, false],
   [{ phase: 'document-close' }, true],
   [{ phase: 'document-close', mode: 'read' }, false],

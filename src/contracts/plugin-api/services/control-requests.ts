@@ -1,6 +1,7 @@
 /** What the host asks of a window for plugin services. The window's bridge delivers nothing else. */
 import { PLUGIN_ACTIVATION_GRAPH_LIMITS } from '../activation/limits.ts';
-import { isIdentifier, isRecord } from '../workers/argument-primitives/primitives.ts';
+import { isPluginRefHandle } from '../contracts/refs.ts';
+import { isIdentifier } from '../workers/argument-primitives/primitives.ts';
 import {
   distinct,
   either,
@@ -37,6 +38,9 @@ export function isPluginServiceDocumentRequest(value: unknown, identityKeys: rea
   return documentRequest(Object.fromEntries(identityKeys.map((key) => [key, isThere])))(value);
 }
 
+/** What pays for the tunnel of one invocation. */
+export const isPluginTunnelServiceProof = shape({ ticket: isPluginRefHandle, invocationId: isIdentifier });
+
 export const isPluginServiceControlRequest = either(
   shape({
     ...IDENTITY,
@@ -53,10 +57,9 @@ export const isPluginServiceControlRequest = either(
       invocationId: isIdentifier,
       deadlineAt,
       permission: optional(oneOf('open-location')),
-      /** A proof, whose other members the tunnels judge. */
-      tunnel: optional(isRecord),
+      tunnel: optional(isPluginTunnelServiceProof),
     }),
-    ({ tunnel, invocationId }) => tunnel === undefined || tunnel['invocationId'] === invocationId,
+    ({ tunnel, invocationId }) => tunnel === undefined || tunnel.invocationId === invocationId,
   ),
   shape({ ...IDENTITY, phase: oneOf('spend', 'release', 'scope-close') }),
   documentRequest(IDENTITY),

@@ -54,7 +54,7 @@ export function isLspFileOperationMethod(method: string): method is LspFileOpera
 }
 
 /** Each is also the name of the capability whose owner answers. */
-export const LSP_CODE_ACTION_ROUTES = ['code-actions', 'refactor', 'organize-imports'] as const;
+export const LSP_CODE_ACTION_ROUTES = ['code-actions', 'lint', 'refactor', 'organize-imports'] as const;
 
 export const LSP_CODE_ACTION_ROUTED_METHODS: ReadonlySet<string> = new Set<LspMethod>([
   'textDocument/codeAction',

@@ -27,6 +27,8 @@ interface Entry extends PooledClient {
   readonly retire: AbortController;
   client: LanguageServerClient | null;
   cancelIdle: CancelTimer | null;
+  /** How much needs it besides documents. */
+  holds: number;
 }
 
 export interface ClientPoolPorts {
@@ -79,10 +81,23 @@ export class ClientPool {
     this.#clients.get(key)?.cancelIdle?.();
   }
 
-  /** For a client without documents. The next `clientFor` takes it back. */
+  /** For work that needs no document: the client is not idle until the signal aborts. */
+  hold({ key }: PooledClient, until: AbortSignal): void {
+    const entry = this.#clients.get(key);
+    if (!entry || until.aborted) return;
+    entry.holds += 1;
+    entry.cancelIdle?.();
+    const release = (): void => {
+      entry.holds -= 1;
+      this.scheduleIdleShutdown(entry);
+    };
+    until.addEventListener('abort', release, { once: true });
+  }
+
+  /** Does nothing for a client that is in use. The next `clientFor` takes an idle one back. */
   scheduleIdleShutdown(pooled: PooledClient): void {
     const entry = this.#clients.get(pooled.key);
-    if (entry !== pooled) return;
+    if (entry !== pooled || entry.client?.hasDocuments || entry.holds > 0) return;
     entry.cancelIdle?.();
     const delayMs = this.#options.idleTimeout?.() ?? this.#options.idleTimeoutMs ?? DEFAULT_IDLE_TIMEOUT_MS;
     if (delayMs > 0) entry.cancelIdle = this.#clock.after(delayMs, () => this.evictClient(entry), { background: true });
@@ -155,7 +170,16 @@ export class ClientPool {
       schemaContent: options.fetch && schemaContentReader(options, retire.signal),
       signal: retire.signal,
     });
-    const entry: Entry = { key, start, context, retire, retired: retire.signal, client: null, cancelIdle: null };
+    const entry: Entry = {
+      key,
+      start,
+      context,
+      retire,
+      retired: retire.signal,
+      client: null,
+      cancelIdle: null,
+      holds: 0,
+    };
     this.#clients.set(key, entry);
     start.then(
       (client) => (entry.client = client),

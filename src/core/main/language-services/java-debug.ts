@@ -7,6 +7,7 @@ import { isBoundedText } from '#contracts/shared/lsp/protocol.ts';
 import { JAVA_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import type { JavaDebugging, JavaDebugMetadata, JavaMainClass } from '../developer/debug/contract.ts';
 import { isSameFsPath } from '../platform/paths/comparable-path.ts';
+import type { LanguageServerClient } from './client/client.ts';
 import type { JavaDebugPorts } from './manager.ts';
 
 /** Far beyond any project, and small enough for a launch's arguments. */
@@ -25,12 +26,28 @@ export async function executeJavaDebugCommand(
   args: readonly unknown[],
   ports: JavaDebugPorts,
   signal?: AbortSignal,
+  neededUntil?: AbortSignal,
 ): Promise<unknown> {
   signal?.throwIfAborted();
   if (!ports.isCurrent()) throw new Error('Language server manager is disposed');
   const config = ports.configs().find(({ id, enabled }) => id === JAVA_LANGUAGE_SERVER_ID && enabled);
   if (!config) throw new Error('Enable the Java (JDTLS) language provider to debug Java or Kotlin.');
-  const client = await ports.client(config, resolve(workspaceRoot));
+  const answered = new AbortController();
+  try {
+    const client = await ports.client(config, resolve(workspaceRoot), neededUntil ?? answered.signal);
+    return await requestOf(client, command, args, ports, signal);
+  } finally {
+    answered.abort();
+  }
+}
+
+async function requestOf(
+  client: LanguageServerClient,
+  command: string,
+  args: readonly unknown[],
+  ports: JavaDebugPorts,
+  signal?: AbortSignal,
+): Promise<unknown> {
   const assertServing = (): void => {
     signal?.throwIfAborted();
     if (!ports.isCurrent() || client.closed) throw new Error('Java language provider ended during debug preparation');
@@ -45,13 +62,13 @@ export async function executeJavaDebugCommand(
   }
 }
 
-/** Answers the port of the debug server. */
+/** Answers the port of the debug server, which runs inside jdtls and is needed until the signal aborts. */
 export async function startJavaDebugServer(
   workspaceRoot: string,
   ports: JavaDebugPorts,
   signal?: AbortSignal,
 ): Promise<number> {
-  const port = await executeJavaDebugCommand(workspaceRoot, 'vscode.java.startDebugSession', [], ports, signal);
+  const port = await executeJavaDebugCommand(workspaceRoot, 'vscode.java.startDebugSession', [], ports, signal, signal);
   if (typeof port === 'number' && Number.isInteger(port) && port >= 1 && port <= 65_535) return port;
   throw new Error('JDTLS returned an invalid Java debug server port');
 }

@@ -86,7 +86,7 @@ export class ManagedDocuments {
     this.#documents.delete(comparableFsPath(filePath));
     for (const { pooled, client } of known?.holders.values() ?? []) {
       client.close(filePath);
-      if (!client.hasDocuments) this.#pool.scheduleIdleShutdown(pooled);
+      this.#pool.scheduleIdleShutdown(pooled);
     }
   }
 
@@ -154,7 +154,7 @@ export class ManagedDocuments {
         });
         const client = pooled.retired.aborted ? null : pooled.client;
         if (!isOpen()) {
-          if (client && !client.hasDocuments) this.#pool.scheduleIdleShutdown(pooled);
+          if (client) this.#pool.scheduleIdleShutdown(pooled);
           throw this.#cancelled();
         }
         // It was restarted meanwhile: the document goes to the next process.

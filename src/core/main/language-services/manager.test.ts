@@ -8,6 +8,7 @@ import type { LspMethod } from '#contracts/shared/lsp/methods.ts';
 import type { LspDiagnosticsEvent, LspRequestParams } from '#contracts/shared/lsp/records.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import { bundled } from '#test/bundled.ts';
 import { temporaryFolder } from '../filesystem/testing/temporary-folder.ts';
 import { posixProcessGroupExists } from '../platform/process/process-group.ts';
 import type { LanguageServerManagerOptions } from './contract.ts';
@@ -30,7 +31,7 @@ function setUp(configs: readonly LanguageServerConfig[], options: Partial<Langua
   const manager = new LanguageServerManager({
     getConfigs: () => configs,
     runtime: { appPath: root, userDataPath: root, environment: process.env },
-    protocolRuntime: new ProtocolJsonPool(new URL('protocol/protocol-json.worker.ts', import.meta.url)),
+    protocolRuntime: new ProtocolJsonPool(bundled(new URL('protocol/protocol-json.worker.ts', import.meta.url))),
     onDiagnostics: (event) => events.push(event),
     onProviderState: (state) => states.push(state),
     idleTimeoutMs: IDLE_MS,
@@ -87,6 +88,21 @@ describe('processes', () => {
     await clock.advance(IDLE_MS);
     expect(await stateOf()).toMatchObject({ pid });
     manager.closeDocument(documentOf().filePath);
+    await clock.advance(IDLE_MS);
+    await expect.poll(() => posixProcessGroupExists(pid)).toBe(false);
+  });
+
+  test('that a debugger needs stay without documents until it has ended', async () => {
+    const [config] = [scriptedServer('a')];
+    const { manager, clock, root, documentOf, stateOf } = setUp([config]);
+    const debugging = new AbortController();
+    await manager.javaDebugPorts().client(config, root, debugging.signal);
+    const { pid } = await stateOf();
+    manager.closeDocument(documentOf().filePath);
+    await clock.advance(IDLE_MS);
+    expect(await stateOf()).toMatchObject({ pid });
+    manager.closeDocument(documentOf().filePath);
+    debugging.abort();
     await clock.advance(IDLE_MS);
     await expect.poll(() => posixProcessGroupExists(pid)).toBe(false);
   });

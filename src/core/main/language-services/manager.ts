@@ -27,7 +27,8 @@ import { fileOperationRequest, workspaceSymbolsOf } from './workspace-requests.t
 export interface JavaDebugPorts {
   isCurrent(): boolean;
   configs(): readonly LanguageServerConfig[];
-  client(config: LanguageServerConfig, rootPath: string): Promise<LanguageServerClient>;
+  /** The server stays until the signal aborts, whatever documents are open. */
+  client(config: LanguageServerConfig, rootPath: string, until: AbortSignal): Promise<LanguageServerClient>;
 }
 
 interface PendingRequest {
@@ -176,9 +177,11 @@ export class LanguageServerManager {
     return {
       isCurrent: () => !this.disposed,
       configs: this.#options.getConfigs,
-      client: async (config, rootPath) => {
+      client: async (config, rootPath, until) => {
         if (this.disposed) throw new Error(DISPOSED);
-        return await this.#pool.clientFor(config, rootPath).start;
+        const pooled = this.#pool.clientFor(config, rootPath);
+        this.#pool.hold(pooled, until);
+        return await pooled.start;
       },
     };
   }

@@ -163,7 +163,7 @@ const WITH_ESLINT = DEFAULT_LANGUAGE_SERVERS.map((server) =>
 );
 const NO_VAR = { 'eslint.config.mjs': `export default [{ files: ['**/*.js'], rules: { 'no-var': 'error' } }];` };
 
-test('ESLint shows its findings beside those of TypeScript', async () => {
+test('ESLint shows its findings beside those of TypeScript, and offers what ESLint can do', async () => {
   const window = await startLanguageHost(WITH_ESLINT);
   writeFiles(window.folder, NO_VAR);
   mkdirSync(join(window.folder, 'node_modules'));
@@ -172,6 +172,12 @@ test('ESLint shows its findings beside those of TypeScript', async () => {
   await expect.poll(() => window.problems(script, 'lint'), PATIENT).toMatchObject([{ code: 'no-var' }]);
   await messages(window, script).toEqual([expect.stringContaining('This expression is not callable')]);
   expect(window.states.map(({ state }) => state)).toEqual(['ready', 'ready']);
+
+  const diagnostics = window.problems(script, 'lint')!;
+  const { range } = diagnostics[0]!;
+  const context = { diagnostics, only: ['quickfix'], triggerKind: 1 };
+  const fixes = await window.ask(script, 'textDocument/codeAction', { route: 'lint', range, extra: { context } });
+  expect(fixes).toContainEqual(expect.objectContaining({ title: 'Disable no-var for this line' }));
 });
 
 test.each([

@@ -141,8 +141,7 @@ export function composeStatus(ports: StatusPorts): Status {
       notices,
     ]);
   };
-  const drawSoon = (): void => {
-    timer = undefined;
+  const drawInFrame = (): void => {
     frame = requestAnimationFrame((now) => {
       frame = 0;
       drawnAt = now;
@@ -150,8 +149,12 @@ export function composeStatus(ports: StatusPorts): Status {
       ports.onRefresh?.();
     });
   };
+  // The key that is due takes the bar along in its own frame: one for the bar alone would cost as much as the key's.
   const update = (): void => {
-    if (timer === undefined && frame === 0) timer = setTimeout(drawSoon, drawnAt + DRAW_PAUSE_MS - performance.now());
+    clearTimeout(timer);
+    if (frame !== 0) return;
+    if (performance.now() >= drawnAt + DRAW_PAUSE_MS) drawInFrame();
+    else timer = setTimeout(drawInFrame, DRAW_PAUSE_MS);
   };
 
   return {

@@ -19,7 +19,12 @@ test('the screen shows the settings that something follows, and no other', () =>
       ...lists,
     },
     product: EMPTY_RENDERER_PRODUCT_OPTIONS,
-    settings: { current: DEFAULT_SETTINGS, themes: new ThemeCatalogue(), onPluginWrote() {} },
+    settings: {
+      current: DEFAULT_SETTINGS,
+      themes: new ThemeCatalogue(),
+      onPluginWrote() {},
+      onPluginWriteRefused() {},
+    },
     tabs: { groups, lifecycles: { register() {} } },
     status: { notify() {} },
     commands: { menu: { isOffered: () => true } },

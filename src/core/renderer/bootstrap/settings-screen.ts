@@ -48,6 +48,7 @@ export function createSettingsScreen({
   });
 
   settings.onPluginWrote(() => shown?.pane.refresh(settings.current));
+  settings.onPluginWriteRefused(() => shown?.pane.repaint());
 
   const productSection: SettingsSection = {
     id: 'product',

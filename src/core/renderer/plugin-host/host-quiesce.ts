@@ -46,7 +46,7 @@ export function createPluginQuiesce({ runtimes, passes, deferred, failures }: Pl
     const resumed = order.filter((id) => held.get(id) && deferred.plan.entry(id));
     await deferred.activateForEvent(resumed);
     const reported = order.filter((id) => resumed.includes(id) || runtimes.hasActive(id) || failures.has(id));
-    return Object.fromEntries(reported.map((id) => [id, runtimes.hasActive(id) ? 'ready' : 'failed'] as const));
+    return Object.fromEntries(reported.map((id) => [id, runtimes.isSound(id) ? 'ready' : 'failed'] as const));
   }
 
   return async (notice: PluginQuiesceNotice): Promise<PluginWindowReport> => {

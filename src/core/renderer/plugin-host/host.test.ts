@@ -222,6 +222,18 @@ test('a drained plugin can’t be started, and runs again when it is released', 
   expect(history).toEqual(['start notes', 'stop notes', 'start notes']);
 });
 
+test('a plugin that comes back with a failing ready hook is reported as failed', async () => {
+  let isBroken = false;
+  const ready = (): void => {
+    if (isBroken) throw new Error('No index');
+  };
+  const { host } = await started([{ id: 'notes', manifest: EAGER, ready }]);
+  const notice = { opId: 'update', order: ['notes'] };
+  await host.quiesce({ ...notice, phase: 'draining' });
+  isBroken = true;
+  expect(await host.quiesce({ ...notice, phase: 'released', committed: true })).toEqual({ notes: 'failed' });
+});
+
 test('a worker hears of each change of its settings once, also of a removal', async () => {
   const { host, worker, configs, settle } = await started([{ id: 'notes', manifest: EAGER }]);
   await worker('notes').call('settings.set', 'size', 3);

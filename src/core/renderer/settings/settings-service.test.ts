@@ -73,6 +73,8 @@ test('what others changed is applied also when it comes with the answer to a sto
 
 test('a plugin option counts at once; when both overlapping writes fail, the stored value is back', async () => {
   const { service, answers } = await setUp();
+  const shown: unknown[] = [];
+  service.onPluginWriteRefused(() => shown.push(service.current.plugins['p']?.config));
   const writes = [service.setPluginConfig('p', 'k', 1), service.setPluginConfig('p', 'k', 2)];
   expect(service.current.plugins['p']?.config).toEqual({ k: 2 });
   answers[0]!.reject(new Error('full'));
@@ -80,7 +82,7 @@ test('a plugin option counts at once; when both overlapping writes fail, the sto
   expect(service.current.plugins['p']?.config).toEqual({ k: 2 });
   answers[1]!.reject(new Error('full'));
   await expect(writes[1]).rejects.toThrow('full');
-  expect(service.current.plugins).toEqual({});
+  expect([service.current.plugins, shown]).toEqual([{}, [{ k: 2 }, undefined]]);
 });
 
 test('a theme that arrives late is put on', async () => {

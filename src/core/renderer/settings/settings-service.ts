@@ -49,6 +49,7 @@ export interface SettingsServicePorts {
 export class SettingsService {
   readonly #ports: SettingsServicePorts;
   readonly #pluginWriteListeners = new Set<() => void>();
+  readonly #refusalListeners = new Set<() => void>();
   readonly #listeners = new Set<SettingsListener>();
   readonly #pendingPluginWrites = new Set<PluginConfigWrite>();
   readonly #removers: (() => void)[] = [];
@@ -118,6 +119,7 @@ export class SettingsService {
     principal?: PluginPrincipal,
   ): Promise<void> {
     const write = { pluginId, key, value };
+    let isStored = false;
     this.#pendingPluginWrites.add(write);
     this.#compute();
     try {
@@ -125,9 +127,11 @@ export class SettingsService {
       this.#pendingPluginWrites.delete(write);
       this.#acceptShown(state, ['plugins']);
       if (principal) for (const listener of this.#pluginWriteListeners) listener();
+      isStored = true;
     } finally {
       this.#pendingPluginWrites.delete(write);
       this.#compute();
+      if (!isStored) for (const listener of this.#refusalListeners) listener();
     }
   }
 
@@ -165,10 +169,16 @@ export class SettingsService {
     this.#pluginWriteListeners.add(listener);
   }
 
+  /** Called when the value of a plugin's setting could not be stored: what the person has entered no longer counts. */
+  onPluginWriteRefused(listener: () => void): void {
+    this.#refusalListeners.add(listener);
+  }
+
   dispose(): void {
     for (const remove of this.#removers.splice(0)) remove();
     this.#listeners.clear();
     this.#pluginWriteListeners.clear();
+    this.#refusalListeners.clear();
   }
 
   /** Answers overtake one another; an older state than the one known is no news. */

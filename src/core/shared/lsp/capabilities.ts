@@ -101,6 +101,13 @@ export function languageServersForPath<Config extends ConfiguredLanguageServer>(
   );
 }
 
+/** Whether the file's linter offers fixes of its own, beside those of the server that owns "code-actions". */
+export function hasLinterFixes(configs: readonly ConfiguredLanguageServer[], filePath: string): boolean {
+  const linter = languageServerForPathCapability(configs, filePath, 'lint');
+  if (!linter || !languageServerOwnsCapability(linter, 'code-actions')) return false;
+  return languageServerForPathCapability(configs, filePath, 'code-actions') !== linter;
+}
+
 /** The one server that does this for the file: the first enabled owner. */
 export function languageServerForPathCapability<Config extends ConfiguredLanguageServer>(
   configs: readonly Config[],

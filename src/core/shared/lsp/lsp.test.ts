@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { isValidLanguageServers } from '../settings/program-lists.ts';
-import { languageServerForPathCapability, type LanguageServerCapability } from './capabilities.ts';
+import { hasLinterFixes, languageServerForPathCapability, type LanguageServerCapability } from './capabilities.ts';
 import { DEFAULT_LANGUAGE_SERVERS } from './default-servers.ts';
 import { documentEdit } from './document-edit.ts';
 import { standardLanguageId } from './language-ids.ts';
@@ -43,4 +43,7 @@ test('no default server runs a project’s linter until it is switched on', () =
   expect(owners('a.js', 'lint')).toEqual([undefined, 'vscode-eslint-language-server']);
   expect(owners('a.PY', 'format')).toEqual([undefined, 'ruff']);
   expect(owners('a.py', 'diagnostics')).toEqual(['pyright-langserver', 'pyright-langserver']);
+  // Ruff owns the fixes of Python already.
+  expect(['a.js', 'a.py', 'a.go'].map((path) => hasLinterFixes(allOn, path))).toEqual([true, false, false]);
+  expect(hasLinterFixes(DEFAULT_LANGUAGE_SERVERS, 'a.js')).toBe(false);
 });

@@ -31,26 +31,29 @@ async function listed(application: Application): Promise<string[]> {
   return entries.map(({ id, manifest, error }) => `${id} ${error ?? manifest?.version}`);
 }
 
-test('an update carries a note, a setting and a secret over, and a removal exports the secret and keeps the note', async () => {
-  const first = versionOf('notes', '1.0.0');
-  await using application = await startApplication({ installedPackages: [first] });
+test('data older than its package is migrated first; an update carries a note, a setting and a secret over, and a removal exports the secret and keeps the note', async () => {
+  const newer = migrating(2, `await context.storage.write('note.txt', await context.storage.read('note.txt') + '!');`);
+  await using application = await startApplication({ installedPackages: [newer] });
   const { page, userData } = application;
   const data = join(userData, 'plugin-data', '@no-folder', 'notes');
   const project = join(userData, 'workspaces', 'no-folder');
   const secrets = put(join(project, 'secrets.json'), { 'notes:token': 'c2VhbGVk' });
-  put(join(data, 'note.txt'), 'milk');
+  const note = put(join(data, 'note.txt'), 'milk');
+  // Of an older version: the plugin is held until they are migrated.
   await page.evaluate(`vorn.pluginsSetEnabled('notes', true)`);
-  expect(await listed(application)).toEqual(['notes 1.0.0']);
+  await expect.poll(() => listed(application), { timeout: 60_000 }).toEqual(['notes 2.0.0']);
+  expect(readFileSync(note, 'utf8')).toBe('milk!');
+  const before = filesOf(dirname(data));
 
-  const failing = migrating(2, `await context.storage.remove('note.txt'); throw new Error('no');`);
+  const failing = migrating(3, `await context.storage.remove('note.txt'); throw new Error('no');`);
   expect(await update(application, failing)).toContain('migration_failed');
-  expect(await listed(application)).toEqual(['notes 1.0.0']);
-  expect(filesOf(dirname(data))).toEqual({ [join('notes', 'note.txt')]: 'milk' });
+  expect(await listed(application)).toEqual(['notes 2.0.0']);
+  expect(filesOf(dirname(data))).toEqual(before);
 
   await using server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const second = migrating(
-    2,
+  const next = migrating(
+    3,
     `const note = await context.storage.read('note.txt');
     const network = await fetch('http://127.0.0.1:${(server.address() as AddressInfo).port}/', { mode: 'no-cors' }).then(() => 'reached', () => 'none');
     await context.storage.write('notes/all.json', JSON.stringify([note, context.from.storage, network]));
@@ -58,13 +61,13 @@ test('an update carries a note, a setting and a secret over, and a removal expor
     await context.secrets.rebind('token', 'account:token');
     return { settings: { ...context.settings, layout: 'list' } };`,
   );
-  expect(await update(application, second)).toBe('2.0.0');
-  expect(await listed(application)).toEqual(['notes 2.0.0']);
-  const migrated = { [join('notes', 'all.json')]: '["milk",1,"none"]' };
+  expect(await update(application, next)).toBe('3.0.0');
+  expect(await listed(application)).toEqual(['notes 3.0.0']);
+  const migrated = { [join('notes', 'all.json')]: '["milk!",2,"none"]' };
   expect(filesOf(data)).toEqual(migrated);
   expect(jsonOf(secrets)).toEqual({ 'notes:account:token': 'c2VhbGVk' });
   expect(jsonOf(join(project, 'settings.json'))).toMatchObject({ plugins: { notes: { config: { layout: 'list' } } } });
-  expect(await update(application, first, false)).toContain('storage_schema_newer');
+  expect(await update(application, newer, false)).toContain('storage_schema_newer');
 
   const exported = join(makeFolder(), 'secrets.json');
   const removal = page.evaluate(`vorn.pluginsUninstall('notes', 'export', 'retain')`);
@@ -78,12 +81,3 @@ test('an update carries a note, a setting and a secret over, and a removal expor
   expect(Object.values(filesOf(join(userData, 'plugin-tombstones')))).toEqual(Object.values(migrated));
   expect(existsSync(join(userData, 'plugins', 'notes'))).toBe(false);
 }, 180_000);
-
-test('a plugin whose data is older than its package is held until that is migrated', async () => {
-  const newer = migrating(2, `await context.storage.write('note.txt', await context.storage.read('note.txt') + '!');`);
-  await using application = await startApplication({ installedPackages: [newer] });
-  const note = put(join(application.userData, 'plugin-data', '@no-folder', 'notes', 'note.txt'), 'milk');
-  await application.page.evaluate(`vorn.pluginsSetEnabled('notes', true)`);
-  await expect.poll(() => listed(application), { timeout: 60_000 }).toEqual(['notes 2.0.0']);
-  expect(readFileSync(note, 'utf8')).toBe('milk!');
-}, 120_000);

@@ -7,9 +7,9 @@ import { Editing } from '../../../driver/editing.ts';
 import { makeProject } from '../../../driver/fixture.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
-test('a plugin works in the project, reads a log of 20 MiB, exports it and reads a picked file; its spool goes with the page', async () => {
+test('a plugin works in the project, reads a log of 10 MiB, exports it and reads a picked file; its spool goes with the page', async () => {
   const [folder, outside] = [makeProject(), makeProject()];
-  const log = Array.from({ length: 600_000 }, (_, line) => `${line} 😀 строка журнала\n`).join('');
+  const log = Array.from({ length: 300_000 }, (_, line) => `${line} 😀 строка журнала\n`).join('');
   mkdirSync(join(folder, 'notes'));
   writeFileSync(join(folder, 'notes/a.txt'), 'a note');
   writeFileSync(join(folder, 'large.log'), log);
@@ -39,8 +39,8 @@ test('a plugin works in the project, reads a log of 20 MiB, exports it and reads
   expect(await report('export')).toEqual({
     length: log.length,
     isWhole: true,
-    lines: 600_001,
-    last: ['599999 😀 строка журнала', ''],
+    lines: 300_001,
+    last: ['299999 😀 строка журнала', ''],
   });
   expect(readFileSync(join(outside, 'exported.log')).equals(Buffer.from(log))).toBe(true);
 

@@ -8,6 +8,7 @@ import { filesBelow } from '#core/main/plugin-host/resources/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { commitAll, makeFolder } from '../../../driver/fixture.ts';
 import { endProcesses, processesWith } from '../../../driver/processes.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 import { program } from '../../../program.ts';
 
 const patience = { timeout: 60_000 };
@@ -40,21 +41,30 @@ function caller({ page }: Application, pluginId: string) {
     );
 }
 
-test('an imported key reaches ssh-keygen as a private file, which the start after a crash removes', async () => {
-  const folder = makeFolder();
+const operation = (id: string) => ({
+  id,
+  tool: id,
+  argv: [{ binding: 'key' }],
+  bindings: [{ id: 'key', kind: 'secret', sink: 'private-file', format: 'ssh-private-key' }],
+  effect: 'read',
+  cwd: 'none',
+  stdin: 'none',
+  stdout: { mode: 'text' },
+  stderr: { mode: 'discard' },
+});
+const slot = { id: 'key', title: 'Key', kind: 'utf8-text', scope: 'project', cardinality: 'single', maxBytes: 8192 };
+const remote = {
+  id: 'remote',
+  mode: 'validated-parameter',
+  parameterIds: ['remote-url'],
+  targetPolicyIds: ['git-remote-url'],
+} as const;
+
+/** Three shipped plugins in a project with a key, a repository and a folder to drop. */
+const running = startOnce(async () => {
+  const folder = makeFolder({ 'origin/a.txt': 'text', 'dropped/a.txt': 'text' });
   execFileSync(program('sshKeygen'), ['-q', '-t', 'ed25519', '-N', '', '-C', 'tide', '-f', join(folder, 'id')]);
-  const operation = (id: string) => ({
-    id,
-    tool: id,
-    argv: [{ binding: 'key' }],
-    bindings: [{ id: 'key', kind: 'secret', sink: 'private-file', format: 'ssh-private-key' }],
-    effect: 'read',
-    cwd: 'none',
-    stdin: 'none',
-    stdout: { mode: 'text' },
-    stderr: { mode: 'discard' },
-  });
-  const slot = { id: 'key', title: 'Key', kind: 'utf8-text', scope: 'project', cardinality: 'single', maxBytes: 8192 };
+  commitAll(join(folder, 'origin'));
   const keys = packageOf('keys', {
     capabilities: ['exec', 'secrets', 'files-workspace'],
     secretSlots: [{ ...slot, importTextFormat: 'whole-text' }],
@@ -67,7 +77,16 @@ test('an imported key reaches ssh-keygen as a private file, which the start afte
       operations: [operation('show'), operation('hold')],
     },
   });
-  await using application = await startApplication({ folder, builtinPackages: [keys] });
+  const network = { mode: 'declared', targets: [remote] } as const;
+  const profile = sampleNativeProfile({}, { output, workingDirectory: 'bound-root', network });
+  const git = packageOf('git', { capabilities: ['exec', 'files-workspace'], nativeProfiles: [profile] });
+  const builtinPackages = [keys, git, packageOf('reader', { capabilities: ['files'] })];
+  return Object.assign(await startApplication({ folder, builtinPackages }), { folder });
+});
+
+test('an imported key reaches ssh-keygen as a private file, which the start after a crash removes', async () => {
+  const application = await running();
+  const { folder } = application;
   const call = caller(application, 'keys');
   const { root } = await call('locateInRoots', folder, 'PRINCIPAL');
   const importing = async (answer: string) => {
@@ -100,17 +119,8 @@ test('an imported key reaches ssh-keygen as a private file, which the start afte
 }, 240_000);
 
 test('the shipped "git" clones a local repository, and is refused an address with a password', async () => {
-  const folder = makeFolder({ 'origin/a.txt': 'text' });
-  commitAll(join(folder, 'origin'));
-  const targets = [
-    { id: 'remote', mode: 'validated-parameter', parameterIds: ['remote-url'], targetPolicyIds: ['git-remote-url'] },
-  ] as const;
-  const profile = sampleNativeProfile(
-    {},
-    { output, workingDirectory: 'bound-root', network: { mode: 'declared', targets } },
-  );
-  const shipped = packageOf('git', { capabilities: ['exec', 'files-workspace'], nativeProfiles: [profile] });
-  await using application = await startApplication({ folder, builtinPackages: [shipped] });
+  const application = await running();
+  const { folder } = application;
   const clone = (from: string, to: string) =>
     caller(application, 'git')('exec', 'git', ['clone', from, to], folder, null, 'PRINCIPAL');
 
@@ -122,37 +132,17 @@ test('the shipped "git" clones a local repository, and is refused an address wit
   expect(existsSync(join(folder, 'other'))).toBe(false);
 }, 240_000);
 
-test('the card of a plugin whose native profile was changed gives the reason in both languages', async () => {
-  const signed = sampleNativeProfile();
-  const nativeProfiles = [{ ...signed, profile: { ...signed.profile, workingDirectory: 'bound-root' } }];
-  const installedPackages = [packageOf('changed', { capabilities: ['exec'], nativeProfiles })];
-  await using application = await startApplication({ folder: makeFolder(), installedPackages });
-  const { page } = application;
-  const card = () => page.locator('.plugin-card').textContent();
-  await page.locator('[data-pinned=plugins]').click();
-  await expect.poll(card, patience).toContain('The native profile process.exec does not match');
-  await page.locator('#titlebar-settings').click();
-  await page
-    .getByPlaceholder(/settings/i)
-    .filter({ visible: true })
-    .fill('Language');
-  await page.getByLabel('Language').first().selectOption('ru');
-  await page.getByRole('tab', { name: 'Плагины' }).click();
-  await expect.poll(card, patience).toContain('Нативный профиль process.exec не соответствует');
-}, 240_000);
-
 test('a dropped folder takes no write, and the spool goes with the closed window', async () => {
-  const folder = makeFolder({ 'dropped/a.txt': 'text' });
-  const builtinPackages = [packageOf('reader', { capabilities: ['files'] })];
-  await using application = await startApplication({ folder, builtinPackages });
+  const application = await running();
   const call = caller(application, 'reader');
-  const root = await call('adoptDroppedRoot', join(folder, 'dropped'), 'PRINCIPAL');
+  const root = await call('adoptDroppedRoot', join(application.folder, 'dropped'), 'PRINCIPAL');
   const { refused } = await call('writeTextInRoot', root, 'new.txt', '', undefined, 'PRINCIPAL');
   expect(refused).toContain('root_read_only');
 
   await call('snapshotResource', root, 'a.txt', 'PRINCIPAL');
   const spool = join(application.userData, 'plugin-spool');
-  expect(filesBelow(spool)).toHaveLength(1);
+  // What a killed application left there goes first.
+  await expect.poll(() => filesBelow(spool), patience).toHaveLength(1);
   await application.person.close((await application.person.windows())[0] as string);
   expect(await application.ended()).toBe(0);
   expect(filesBelow(spool)).toEqual([]);

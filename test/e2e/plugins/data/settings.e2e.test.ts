@@ -4,12 +4,15 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeProject } from '../../../driver/fixture.ts';
+import { openPlugins } from '../../../driver/plugins.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
-test('settings go from the screen to a running plugin and back, outlast a crash, and bear a damaged file', async () => {
-  const builtinPackages = [(await bundleSamplePlugin('dials', makeProject())).folder];
-  await using application = await startApplication({ folder: makeProject(), builtinPackages });
+test('settings go from the screen and the card to a running plugin and back, outlast a crash, and bear a damaged file; the pane follows the language', async () => {
+  const sample = await bundleSamplePlugin('dials', makeProject(), { capabilities: ['http'] });
+  await using application = await startApplication({ folder: makeProject(), builtinPackages: [sample.folder] });
   const field = (name: string) => application.page.getByLabel(name).filter({ visible: true });
+  const search = () => application.page.getByPlaceholder(/settings/i).filter({ visible: true });
+  const card = () => application.page.locator('.plugin-card');
   const run = (command: string) => new Editing(application).run(command);
   async function pluginSays(text: string): Promise<void> {
     await run('Sample: Read the dials');
@@ -17,8 +20,7 @@ test('settings go from the screen to a running plugin and back, outlast a crash,
   }
   async function openSettings(): Promise<void> {
     await application.page.locator('#titlebar-settings').click();
-    const search = application.page.getByPlaceholder(/settings/i).filter({ visible: true });
-    await search.fill('Dial');
+    await search().fill('Dial');
     await field('Dial level').waitFor();
   }
   const stored = () =>
@@ -28,8 +30,14 @@ test('settings go from the screen to a running plugin and back, outlast a crash,
       return config ? [{ file, content, config }] : [];
     })[0];
 
+  await openPlugins(application);
+  await card().getByRole('button', { name: 'Settings' }).click();
+  expect(await card().getByRole('button', { name: 'Uninstall' }).count()).toBe(0);
+  await field('Dial label').fill('dim');
+  await field('Dial label').press('Enter');
   await openSettings();
-  await pluginSays('Dials: plain, 3, false; heard: nothing');
+  await expect.poll(() => field('Dial label').inputValue()).toBe('dim');
+  await pluginSays('Dials: dim, 3, false; heard: nothing');
   await field('Dial label').fill('bright');
   await field('Dial label').press('Enter');
   await field('Dial light').check();
@@ -49,4 +57,14 @@ test('settings go from the screen to a running plugin and back, outlast a crash,
   await openSettings();
   expect(await field('Dial level').inputValue()).toBe('8');
   await pluginSays('Dials: plain, 8, false; heard: nothing');
+
+  await openPlugins(application);
+  await application.page.locator('#titlebar-settings').click();
+  await search().fill('Language');
+  await application.page.getByLabel('Language').first().selectOption('ru');
+  await application.page.getByRole('tab', { name: 'Плагины' }).click();
+  await card().getByRole('button', { name: 'Настройки' }).click();
+  await card().getByText('Разрешения', { exact: true }).click();
+  await card().getByRole('button', { name: 'Отозвать' }).waitFor();
+  await application.takePicture('plugins-pane-russian');
 }, 240_000);

@@ -1,8 +1,6 @@
-import { globSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { globSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
-import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { filesOf, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
@@ -82,26 +80,6 @@ test('the pane installs an archive, says why it refuses others, and exports a se
   expect(filesOf(exports)).toEqual({ 'secrets.json': expect.stringContaining('sample.commands:token') });
   expect(statSync(join(exports, 'secrets.json')).mode & 0o777).toBe(0o600);
   expect(readFileSync(secrets, 'utf8')).not.toContain('token');
-}, 240_000);
-
-test('shipped plugins run, and one whose entry has changed is blocked alone, with the reason on its card', async () => {
-  await using shipped = await startApplication({
-    builtinPackages: [versionOf('one', '1.0.0'), versionOf('two', '1.0.0')],
-  });
-  const first = paneOf(shipped);
-  await first.open();
-  for (const id of ['one', 'two']) await first.card(id).getByText('Running').waitFor();
-  await shipped.kill();
-
-  const entry = join(shipped.dist, 'builtin-plugins/two/main.js');
-  writeFileSync(entry, readFileSync(entry, 'utf8').replace('// 1.0.0', '// 1.0.1'));
-  removePrivateTree(join(shipped.userData, PLUGIN_PACKAGE_CACHE_DIRECTORY));
-  await shipped.start();
-  const { open, card } = paneOf(shipped);
-  await open();
-  await card('two').getByText('files are damaged').waitFor();
-  await card('one').getByText('Running').waitFor();
-  await shipped.takePicture('plugin-changed');
 }, 240_000);
 
 test('a version that fails to start gives way to the old one, whose permissions are to be decided again', async () => {

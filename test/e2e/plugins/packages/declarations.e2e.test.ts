@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import { manifestIssueText } from '#contracts/plugin-api/packages/manifest-issue.ts';
 import { validatePluginManifest } from '#contracts/plugin-api/packages/manifest-validation.ts';
 import {
@@ -48,7 +49,7 @@ const FAULTS: Readonly<Record<PluginContributionKind, readonly [path: string, va
 
 afterEach(() => setLanguage(DEFAULT_LANGUAGE));
 
-test('a plugin with every kind of contribution speaks Russian; a fault in any of them is named on its card', async () => {
+test('a plugin with every kind of contribution speaks Russian; a fault in any of them, or in a native profile, is named on its card', async () => {
   const fair = await bundleSamplePlugin('fair', makeProject());
   const broken = PLUGIN_CONTRIBUTION_FIELDS.map((kind) => {
     const [path, value] = FAULTS[kind];
@@ -56,7 +57,13 @@ test('a plugin with every kind of contribution speaks Russian; a fault in any of
     const renamed = { ...template, id: `broken.${kind.toLowerCase()}` };
     return withMember(renamed, `contributes.${kind}.${path}`, value) as PluginManifest;
   });
-  const installed = broken.map((manifest) => bundleSamplePlugin('fair', makeProject(), manifest));
+  const signed = sampleNativeProfile();
+  const changed: Partial<PluginManifest> = {
+    id: 'broken.native',
+    capabilities: [...fair.manifest.capabilities!, 'exec'],
+    nativeProfiles: [{ ...signed, profile: { ...signed.profile, workingDirectory: 'bound-root' } }],
+  };
+  const installed = [...broken, changed].map((manifest) => bundleSamplePlugin('fair', makeProject(), manifest));
   const installedPackages = (await Promise.all(installed)).map(({ folder }) => folder);
   await using application = await startApplication({
     folder: makeProject(),
@@ -65,13 +72,14 @@ test('a plugin with every kind of contribution speaks Russian; a fault in any of
   });
   const { page } = application;
   const cards = page.locator('.plugin-card');
+  const cardOf = (id: string) => page.locator(`.plugin-card[data-plugin="${id}"]`);
 
   async function eachNamesItsFault(language: 'en' | 'ru'): Promise<void> {
     setLanguage(language);
     for (const manifest of broken) {
       const issue = validatePluginManifest(manifest, { entryExists: () => true, productVersion: '0.1.0' });
-      const card = page.locator(`.plugin-card[data-plugin="${manifest.id}"]`);
-      await expect.poll(() => card.innerText(), { timeout: 30_000 }).toContain(manifestIssueText(issue!));
+      const text = () => cardOf(manifest.id).innerText();
+      await expect.poll(text, { timeout: 30_000 }).toContain(manifestIssueText(issue!));
     }
   }
 
@@ -79,6 +87,7 @@ test('a plugin with every kind of contribution speaks Russian; a fault in any of
   await page.locator('#status-plugins').getByText('Gate').waitFor();
   await cards.filter({ hasText: 'Has a stall of every kind' }).waitFor();
   await eachNamesItsFault('en');
+  await cardOf('broken.native').getByText('The native profile process.exec does not match').waitFor();
 
   await page.locator('#titlebar-settings').click();
   await page.getByLabel('Language', { exact: true }).selectOption('ru');
@@ -86,5 +95,6 @@ test('a plugin with every kind of contribution speaks Russian; a fault in any of
   await page.locator('[data-pinned=plugins]').click();
   await cards.filter({ hasText: 'Здесь есть лавка каждого рода' }).waitFor();
   await eachNamesItsFault('ru');
+  await cardOf('broken.native').getByText('Нативный профиль process.exec не соответствует').waitFor();
   await application.takePicture('plugin-declarations-russian');
 }, 300_000);

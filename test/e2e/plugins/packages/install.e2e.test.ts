@@ -23,11 +23,22 @@ async function listed(application: Application): Promise<string[]> {
   return entries.map(({ id, manifest, error }) => `${id} ${error ?? manifest?.version}`);
 }
 
+function permitted({ page }: Application): Promise<string[]> {
+  return page.evaluate(
+    `vorn.pluginsPermissions('notes').then(({ rows }) => rows.filter((row) => row.permitted).map((row) => row.capability))`,
+  );
+}
+
+function decide({ page }: Application, decision: 'grant' | 'deny'): Promise<string> {
+  return page.evaluate(`vorn.pluginsPermissions('notes').then(({ packageDigest, generation }) =>
+    vorn.pluginsPermissionDecide('notes', 'secrets', '${decision}', packageDigest, generation))`);
+}
+
 function folders(application: Application): string[] {
   return readdirSync(join(application.userData, 'plugins')).map((name) => extname(name) || name);
 }
 
-test('a person installs and updates from an archive and a folder, while a second instance starts', async () => {
+test('a person installs and updates from an archive and a folder, and decides in two instances', async () => {
   await using application = await startApplication({});
   const install = async (picked: string, button: string): Promise<string> => {
     const { outcome } = await pick(application, picked);
@@ -55,7 +66,19 @@ test('a person installs and updates from an archive and a folder, while a second
   await application.answer('Allow');
   expect(await outcome).toBe('2.0.0');
   for (const instance of [application, second]) expect(await listed(instance)).toEqual(['clock 2.0.0', 'notes 2.0.0']);
-}, 180_000);
+
+  expect(await permitted(second)).toEqual(['secrets']);
+  expect(await decide(application, 'deny')).toBe('saved');
+  await expect.poll(() => permitted(second)).toEqual([]);
+  const grant = decide(second, 'grant');
+  await second.takePicture('plugin-grant', await second.dialog());
+  await second.answer('Allow');
+  expect(await grant).toBe('saved');
+  await expect.poll(() => permitted(application)).toEqual(['secrets']);
+  await application.kill();
+  await application.start();
+  expect(await permitted(application)).toEqual(['secrets']);
+}, 240_000);
 
 /** Kills the host before the rename of a package or a journal that `countdown`, once it is there, counts down to. */
 function killerScript(countdown: string): string {

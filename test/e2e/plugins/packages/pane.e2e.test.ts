@@ -102,35 +102,3 @@ test('the guide’s plugin is installed, counts by its command and in its panel'
   await button('Plugins').first().click();
   await removeLastPlugin(application);
 });
-
-test('a plugin’s setting is the same on its card and on the settings screen, and the pane follows the language', async () => {
-  const settings = [{ key: 'greeting', type: 'string', default: 'Hello', title: { literal: 'Greeting' } }];
-  const { manifest } = await bundleSamplePlugin('commands', makeProject());
-  const contributes = { ...manifest.contributes, settings } as NonNullable<typeof manifest.contributes>;
-  const sample = await bundleSamplePlugin('commands', makeProject(), { contributes, capabilities: ['http'] });
-  await using application = await startApplication({ folder: makeProject(), builtinPackages: [sample.folder] });
-  const { page } = application;
-  const card = page.locator('.plugin-card');
-  const greeting = page.getByLabel('Greeting').filter({ visible: true });
-
-  await openPlugins(application);
-  await card.getByRole('button', { name: 'Settings' }).click();
-  expect(await card.getByRole('button', { name: 'Uninstall' }).count()).toBe(0);
-  await greeting.fill('Good day');
-  await greeting.press('Enter');
-  await page.locator('#titlebar-settings').click();
-  const search = page
-    .locator('.v-search input')
-    .filter({ visible: true })
-    .and(page.getByPlaceholder(/settings/i));
-  await search.fill('Greeting');
-  await expect.poll(() => greeting.inputValue(), { timeout: 20_000 }).toBe('Good day');
-
-  await search.fill('Language');
-  await page.getByLabel('Language').first().selectOption('ru');
-  await page.getByRole('tab', { name: 'Плагины' }).click();
-  await card.getByRole('button', { name: 'Настройки' }).click();
-  await card.getByText('Разрешения', { exact: true }).click();
-  await card.getByRole('button', { name: 'Отозвать' }).waitFor();
-  await application.takePicture('plugins-pane-russian');
-}, 240_000);

@@ -3,29 +3,31 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
-import { makeProject } from '../../../driver/fixture.ts';
+import { makeFolder } from '../../../driver/fixture.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
-const patience = { timeout: 30_000 };
+const patience = { timeout: 90_000 };
 
 const stored = (...cells: readonly object[]): string => `${JSON.stringify({ kernel: 'py', cells }, null, 1)}\n`;
 
 const print = { code: ['print(3)'] };
 const sum = { code: ['1 + 1'], outputs: ['2'] };
 
-async function startWithWorkbook() {
-  const folder = makeProject({
+const running = startOnce(async () => {
+  const folder = makeFolder({
+    'first.workbook': stored(sum, print),
     'sums.workbook': stored(sum, print),
     'empty.workbook': '',
     'damaged.workbook': '{ not json',
   });
-  const sample = await bundleSamplePlugin('workbook', makeProject());
+  const sample = await bundleSamplePlugin('workbook', makeFolder());
   const application = await startApplication({ folder, builtinPackages: [sample.folder] });
   const cells = () => application.page.locator('.notebook .cm-content').filter({ visible: true });
   const texts = () => cells().evaluateAll((all) => all.map((cell) => (cell as HTMLElement).innerText.trim()));
   return {
     application,
-    file: join(folder, 'sums.workbook'),
+    pathOf: (name: string) => join(folder, name),
     shows: (...expected: string[]) => expect.poll(texts, patience).toEqual(expected),
     open: (name: string) => application.page.getByRole('treeitem', { name }).click(),
     press: (name: string) => application.page.getByRole('button', { name, exact: true }).filter({ visible: true }),
@@ -34,13 +36,14 @@ async function startWithWorkbook() {
       await application.page.keyboard.press('Control+End');
       await application.page.keyboard.type(text);
     },
+    [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
   };
-}
+});
 
 test('a notebook is changed and saved through its plugin, with all that the plugin keeps in it, and survives a crash', async () => {
-  const { application: started, file, shows, open, press, type } = await startWithWorkbook();
-  await using application = started;
-  await open('sums.workbook');
+  const { application, pathOf, shows, open, press, type } = await running();
+  const file = pathOf('first.workbook');
+  await open('first.workbook');
   await shows('1 + 1', 'print(3)');
   await type(0, ' + 1');
   await application.takePicture('notebook');
@@ -57,11 +60,13 @@ test('a notebook is changed and saved through its plugin, with all that the plug
   await application.kill();
   await application.start();
   await shows('1 + 1 + 1', 'print(3)', 'four');
+  await application.page.keyboard.press('Control+S');
+  await expect.poll(() => readFileSync(file, 'utf8'), patience).toContain('four');
 });
 
 test('a notebook follows its text, and nothing is lost when the window or the plugin ends', async () => {
-  const { application: started, file, shows, open, press, type } = await startWithWorkbook();
-  await using application = started;
+  const { application, pathOf, shows, open, press, type } = await running();
+  const file = pathOf('sums.workbook');
   const editing = new Editing(application);
 
   await open('sums.workbook');

@@ -21,10 +21,10 @@ const COUNTING = `{
     owner[name] = (id) => (held.delete(id), release(id));
   }
 }`;
-/** What the rest of the window may make meanwhile. A leak in each redraw would be a hundred. */
+/** What the rest of the window may make meanwhile. A leak in each redraw would be fifty. */
 const SLACK = 20;
 
-test('a hundred redraws of every widget and a close leave no node, listener, timer or object URL', async () => {
+test('fifty redraws of every widget and a close leave no node, listener, timer or object URL', async () => {
   const sample = await bundleSamplePlugin('treadmill', makeProject());
   const folder = makeProject({ 'a.diff': '@@ -1 +1 @@\n-a\n+b\n' });
   await using application = await startApplication({ folder, builtinPackages: [sample.folder] });

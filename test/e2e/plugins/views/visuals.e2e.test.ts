@@ -5,6 +5,7 @@ import { Editing } from '../../../driver/editing.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
 import { startLocalService } from '../../../driver/local-service.ts';
 import { commandLine } from '../../../driver/processes.ts';
+import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 const patience = { timeout: 60_000 };
@@ -13,7 +14,8 @@ const long = { timeout: 300_000 };
 async function start() {
   const { folder } = await bundleSamplePlugin('charts', makeFolder({}));
   const application = await startApplication({ folder: makeFolder({ 'notes.txt': '' }), builtinPackages: [folder] });
-  const panel = application.page.locator('[data-plugin-view="sample.charts"]');
+  // The page is another after each joining.
+  const panel = () => application.page.locator('[data-plugin-view="sample.charts"]');
   const icon = () => application.page.locator('[data-panel-key="sample.charts:charts"]');
   async function frameOf(name: string): Promise<Frame> {
     for (const frame of application.page.mainFrame().childFrames()) {
@@ -32,13 +34,15 @@ async function start() {
       if (!isOpen) await icon().click();
     },
     level: (name: string) => async () => (await frameOf(name)).locator('output').textContent({ timeout: 2000 }),
-    status: () => panel.locator('p[role=status]').textContent(),
+    status: () => panel().locator('p[role=status]').textContent(),
+    [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
   };
 }
 
+const running = startOnce(start);
+
 test('visuals are walled off, tell a click from a script, and one that loops holds up nothing', long, async () => {
-  const { application: started, show, frameOf, level, status } = await start();
-  await using application = started;
+  const { application, show, frameOf, level, status } = await running();
   const { page } = application;
   await show();
   for (const name of ['Fuel', 'Water']) await expect.poll(level(name), patience).toBe('Level 1');
@@ -101,15 +105,14 @@ test('visuals are walled off, tell a click from a script, and one that loops hol
 });
 
 test('a visual renders to a picture that fills a slot, and to a drawing without its script', long, async () => {
-  const { application: started, show, panel, status, level, frameOf } = await start();
-  await using _application = started;
+  const { show, panel, status, level, frameOf } = await running();
   await show();
   await expect.poll(level('Water'), patience).toBe('Level 1');
-  await panel.getByRole('button', { name: 'Render png' }).click(patience);
+  await panel().getByRole('button', { name: 'Render png' }).click(patience);
   await expect.poll(status, patience).toBe('image/png');
   const width = async () => (await frameOf('Water')).evaluate(`document.querySelector('img').naturalWidth`);
   await expect.poll(width, patience).toBe(40);
-  await panel.getByRole('button', { name: 'Render svg' }).click();
+  await panel().getByRole('button', { name: 'Render svg' }).click();
   await expect.poll(status, patience).toContain('<rect');
   expect(await status()).not.toContain('steal');
 });
@@ -124,8 +127,8 @@ async function processIdsOf(page: Page): Promise<Map<string, number>> {
 }
 
 test('the window and two visuals have three processes, and the death of one visual is its own', long, async () => {
-  const { application: started, show, level, frameOf } = await start();
-  await using application = started;
+  await using started = await start();
+  const { application, show, level, frameOf } = started;
   await show();
   for (const name of ['Fuel', 'Water']) await expect.poll(level(name), patience).toBe('Level 1');
   const [fuel, water] = [await frameOf('Fuel'), await frameOf('Water')];

@@ -38,7 +38,6 @@ import { ruleOf, type PluginManifestRule } from './rule.ts';
 const MAX_PLUGIN_TERMINAL_LOCATIONS = 8;
 
 export const localesRule: PluginManifestRule = {
-  fields: ['defaultLocale'],
   ...ruleOf(
     'locales',
     (locales, { defaultLocale }) =>

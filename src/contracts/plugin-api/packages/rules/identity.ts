@@ -8,7 +8,6 @@ const MAX_VERSION_LENGTH = 128;
 const MAX_PERSON_LENGTH = 256;
 
 export const identityRule: PluginManifestRule = {
-  fields: ['id', 'version', 'api', 'author', 'publisher'],
   issue(manifest) {
     const { id, version, api } = manifest;
     if (!isPluginId(id)) return manifestIssue('manifestId', { max: PLUGIN_ID_MAX_LENGTH });

@@ -12,10 +12,9 @@ import {
 import { manifestIssue } from '../manifest-issue.ts';
 import type { PluginManifestRule } from './rule.ts';
 
-export const nativeProfilesRule: PluginManifestRule = { fields: ['nativeProfiles'], issue: pluginNativeProfilesIssue };
+export const nativeProfilesRule: PluginManifestRule = { issue: pluginNativeProfilesIssue };
 
 export const nativeOperationsRule: PluginManifestRule = {
-  fields: ['nativeOperations'],
   issue({ nativeOperations }) {
     const field = pluginNativeOperationsIssue(nativeOperations);
     return field === null ? null : manifestIssue('nativeOperations', { field });
@@ -23,7 +22,6 @@ export const nativeOperationsRule: PluginManifestRule = {
 };
 
 export const sidecarsRule: PluginManifestRule = {
-  fields: ['sidecars'],
   issue: ({ sidecars }, { entryExists }) => pluginSidecarsIssue(sidecars, entryExists),
 };
 

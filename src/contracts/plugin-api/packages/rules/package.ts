@@ -19,7 +19,6 @@ import { isPluginReadPath, pluginWritePathEntry } from '../paths.ts';
 import type { PluginManifestOptions, PluginManifestRule } from './rule.ts';
 
 export const namesRule: PluginManifestRule = {
-  fields: ['name', 'description', 'group'],
   issue(manifest) {
     const given = ['name', ...['description', 'group'].filter((field) => manifest[field] !== undefined)];
     const field = given.find((name) => !isLocalizedText(manifest[name]));
@@ -28,7 +27,6 @@ export const namesRule: PluginManifestRule = {
 };
 
 export const enginesRule: PluginManifestRule = {
-  fields: ['engines'],
   issue: ({ engines }, { productVersion }) => pluginEnginesIssue(engines, productVersion),
 };
 
@@ -37,7 +35,6 @@ function resourceTest({ entryExists }: PluginManifestOptions): BuildResourceTest
 }
 
 export const modulesRule: PluginManifestRule = {
-  fields: ['main', 'featureEntries', 'workerEntries', 'hostCodecs', 'hostDescriptors'],
   issue({ main, featureEntries, workerEntries, hostCodecs, hostDescriptors }, options) {
     if (!isPackageArtifactPath(main)) return manifestIssue('manifestMain');
     if (options.entryExists?.(main) === false) return manifestIssue('manifestMainMissing', { path: main });
@@ -52,7 +49,6 @@ export const modulesRule: PluginManifestRule = {
 };
 
 export const assetsRule: PluginManifestRule = {
-  fields: ['assets'],
   issue: ({ assets }) => pluginManifestAssetsIssue(assets),
 };
 
@@ -60,7 +56,6 @@ const BUILD_FIELDS = ['visualScripts', 'packageData'];
 const isBuildList = optional(distinct(listOf(isPackageArtifactPath, 0, MAX_PLUGIN_BUILD_PATHS)));
 
 export const buildRule: PluginManifestRule = {
-  fields: ['build'],
   issue({ build = {} }) {
     if (!isRecord(build)) return manifestIssue('manifestBuild');
     const field = BUILD_FIELDS.find((name) => !isBuildList(build[name]));
@@ -70,7 +65,6 @@ export const buildRule: PluginManifestRule = {
 };
 
 export const capabilitiesRule: PluginManifestRule = {
-  fields: ['capabilities', 'optionalCapabilities'],
   issue({ capabilities, optionalCapabilities }) {
     if (pluginCapabilityDeclarationsValid(capabilities, optionalCapabilities)) return null;
     const field = pluginCapabilityDeclarationsValid(capabilities) ? 'optionalCapabilities' : 'capabilities';
@@ -82,7 +76,6 @@ const areReadPaths = optional(listOf(isPluginReadPath, 0, MAX_PLUGIN_HOME_PATHS)
 const areWritePaths = optional(listOf((path) => pluginWritePathEntry(path) !== null, 0, MAX_PLUGIN_HOME_PATHS));
 
 export const homePathsRule: PluginManifestRule = {
-  fields: ['readPaths', 'writePaths'],
   issue({ readPaths, writePaths }) {
     if (!areReadPaths(readPaths)) return manifestIssue('manifestReadPaths', { max: MAX_PLUGIN_HOME_PATHS });
     return areWritePaths(writePaths) ? null : manifestIssue('manifestWritePaths', { max: MAX_PLUGIN_HOME_PATHS });
@@ -90,7 +83,6 @@ export const homePathsRule: PluginManifestRule = {
 };
 
 export const dataRule: PluginManifestRule = {
-  fields: ['dataScope', 'dataSchema'],
   issue({ dataScope = 'project', dataSchema }) {
     if (dataScope !== 'project' && dataScope !== 'machine') return manifestIssue('manifestDataScope');
     return pluginSchemaDeclarationIssue(dataSchema);

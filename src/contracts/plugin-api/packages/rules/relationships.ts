@@ -13,12 +13,10 @@ import { pluginManifestProcessBoundaryIssue } from '../process-boundary.ts';
 import { ruleOf, type PluginManifestRule } from './rule.ts';
 
 export const processBoundaryRule: PluginManifestRule = {
-  fields: ['processIsolation', 'privateHttp'],
   issue: (manifest) => pluginManifestProcessBoundaryIssue(manifest, MAX_PLUGIN_PRIVATE_HTTP_TARGETS),
 };
 
 export const secretsAndOriginsRule: PluginManifestRule = {
-  fields: ['secretSlots', 'permissionScopes'],
   issue: (manifest) =>
     pluginSecretSlotsIssue(manifest['secretSlots']) ??
     pluginPermissionScopesIssue(manifest['permissionScopes'], manifest['capabilities']) ??
@@ -26,12 +24,10 @@ export const secretsAndOriginsRule: PluginManifestRule = {
 };
 
 export const servicesRule: PluginManifestRule = {
-  fields: ['services'],
   issue: ({ services }) => pluginServicesIssue(services),
 };
 
 export const dependenciesRule: PluginManifestRule = {
-  fields: ['dependencies'],
   issue: validateDependencies,
 };
 
@@ -45,4 +41,4 @@ export const agentTaskAccessRule = ruleOf('agentTaskAccess', (access) =>
   access === undefined || isPluginAgentTaskAccess(access) ? null : manifestIssue('agentTaskAccess'),
 );
 
-export const activationRule: PluginManifestRule = { fields: ['activationEvents'], issue: validateActivationEvents };
+export const activationRule: PluginManifestRule = { issue: validateActivationEvents };

@@ -1,6 +1,6 @@
 import type { PluginManifestIssue } from '../manifest-issue.ts';
 import { manifestContribution, type PluginManifestRecord } from '../manifest-reading.ts';
-import type { PluginContributionKind, PluginManifest } from '../manifest.ts';
+import type { PluginContributionKind } from '../manifest.ts';
 
 export interface PluginManifestOptions {
   /** Whether a file that the manifest names exists in the package. Without it every file counts as there. */
@@ -15,10 +15,8 @@ export interface PluginManifestRuleContext extends PluginManifestOptions {
   readonly chromeIds: Set<string>;
 }
 
-/** The rule of one block. A field or kind of contribution that no rule names is refused as unknown. */
+/** The rule of one block. A kind of contribution that no rule names is refused as unknown. */
 export interface PluginManifestRule {
-  /** The top-level fields that this rule checks whole. */
-  readonly fields?: readonly (keyof PluginManifest)[];
   /** The kinds under "contributes" that it checks whole. */
   readonly contributes?: readonly PluginContributionKind[];
   /** Asked for every manifest, also one without the block. The rules before it have passed; it must not throw. */

@@ -14,6 +14,7 @@ import { createAgentActionLedgerState } from '#contracts/shared/ai-tasks/reports
 import { invocationOf, preparingAction } from '#contracts/shared/ai-tasks/testing.ts';
 import { APPLICATION, writeFiles } from '../../language-services/testing/language-host.ts';
 import { writeBuiltinDeployment } from '#product/main/declarations/builtin-deployment.ts';
+import { bundled } from '#test/bundled.ts';
 import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '../../plugin-host/packages/admission/cache/storage/layout.ts';
@@ -28,14 +29,14 @@ import { ideArgumentsDigest } from './receipts.ts';
 const PLUGIN = 'agents';
 const ATTEMPT = { taskId: 'task', attemptId: 'task-attempt', generation: 1 };
 
-/** Every worker of the host, from its source. */
+/** Every worker of the host. */
 function writeWorkers(built: string): void {
   const sources = fileURLToPath(new URL('../../', import.meta.url));
   const workers = readdirSync(sources, { recursive: true, encoding: 'utf8' }).filter((name) =>
     name.endsWith('.worker.ts'),
   );
   for (const name of workers) {
-    const script = `import '${new URL(`../../${name}`, import.meta.url).href}';`;
+    const script = `import '${bundled(new URL(`../../${name}`, import.meta.url)).href}';`;
     writeFiles(built, { [`host/workers/${path.basename(name, '.worker.ts')}.js`]: script });
   }
 }
@@ -165,7 +166,7 @@ export async function startIdeTools(files: Readonly<Record<string, string>>, set
   }
   /** As the person does it once for each project. */
   async function chooseToolchain(language: EnvironmentLanguage): Promise<void> {
-    const { languages } = await api.devEnvRefresh(folder);
+    const { languages } = await api.devEnvSnapshot(folder);
     const [candidate] = languages.find((each) => each.language === language)!.candidates;
     await api.devEnvSelect(folder, { language, candidateId: candidate!.id });
   }

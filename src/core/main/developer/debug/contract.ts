@@ -62,7 +62,7 @@ export interface JavaDebugMetadata extends JavaMainClass {
 
 /** Debugging through the Java language server of a window. */
 export interface JavaDebugging {
-  /** Answers the port of the debug server. */
+  /** Answers the port of the debug server, which runs until the signal aborts. */
   startServer(root: string, signal: AbortSignal): Promise<number>;
   metadata(
     root: string,

@@ -88,6 +88,10 @@ async function expectStopEndsProgram(debug: DebugHost, launch: Parameters<DebugH
   debug.events.length = 0;
   const id = await debug.start({ ...launch, args: ['for-ever'] });
   await vi.waitFor(() => expect(debug.output()).toContain('total 5'), PATIENCE);
+  await debug.api.debugPause(id);
+  const reasons = () => debug.ofKind('state').map(({ state }) => state.stoppedReason);
+  await vi.waitFor(() => expect(reasons()).toContain('pause'), PATIENCE);
+  await debug.api.debugContinue(id);
   await debug.api.debugStop(id);
   expect(await debug.ended(id)).not.toHaveProperty('error');
   await debug.nothingLeft();

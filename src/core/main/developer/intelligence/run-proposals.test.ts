@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { RunManifest } from '#contracts/shared/channels/agents/ide-intelligence.ts';
@@ -109,3 +109,25 @@ test('proposals are saved into the project’s own file, if they were made for i
   proposals.dispose();
   await expect(proposals.manifests(signal)).rejects.toThrow('Run proposals disposed');
 });
+
+test.each([null, '{ "version": "0.2.0" }\n'])(
+  'without the second file the first stays as it was: %s',
+  async (before) => {
+    const { root, proposals: open } = store();
+    const proposals = new RunProposals({
+      ...open.ports,
+      authorizeWrite(file) {
+        if (file.endsWith('tasks.json')) throw new Error('No room');
+        return path.resolve(file);
+      },
+    });
+    const launch = path.join(root, '.vscode/launch.json');
+    mkdirSync(path.dirname(launch));
+    if (before !== null) writeFileSync(launch, before);
+    const { digest } = await proposals.manifests(signal);
+    await proposals.prepare(digest, [proposal('A'), proposal('T', { destination: 'tasks' })], signal);
+    await expect(proposals.save(['A', 'T'], signal)).rejects.toThrow('No room');
+    expect(existsSync(launch) ? readFileSync(launch, 'utf8') : null).toBe(before);
+    await proposals.save(['A'], signal);
+  },
+);

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { isUtf8 } from 'node:buffer';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { findNodeAtLocation, getNodeValue, parseTree, type ParseError } from 'jsonc-parser';
 import type {
@@ -38,6 +38,14 @@ export interface RunProposalsPorts {
 }
 
 type RunFileKind = 'launch' | 'tasks';
+
+interface RunFileChange {
+  readonly file: string;
+  readonly kind: RunFileKind;
+  /** Null for a file that the project doesn't have. */
+  readonly before: string | null;
+  readonly after: string;
+}
 
 const KINDS = {
   launch: { version: '0.2.0', array: 'configurations', maxBytes: MAX_RUN_CONFIGURATION_FILE_BYTES },
@@ -150,7 +158,7 @@ export class RunProposals {
     return edited;
   }
 
-  /** Writes the chosen ones. Both texts are ready before the first is written. */
+  /** Writes the chosen ones into both files, or into none. */
   async save(ids: readonly string[], signal: AbortSignal): Promise<void> {
     this.current(signal);
     const chosen = ids.map((id) => this.prepared?.find((proposal) => proposal.id === id));
@@ -160,13 +168,22 @@ export class RunProposals {
     const byFile = Map.groupBy(chosen as readonly RunProposal[], ({ destination }) =>
       destination === 'tasks' ? 'tasks' : 'launch',
     );
-    const writes: { readonly file: string; readonly kind: RunFileKind; before: string | null; after: string }[] = [];
+    const changes: RunFileChange[] = [];
     for (const [kind, proposals] of byFile) {
       const { file, text } = kind === 'tasks' ? await this.#tasksFile() : await this.#launchFile();
       this.current(signal);
-      writes.push({ file, kind, before: text, after: this.append(text, kind, proposals) });
+      changes.push({ file, kind, before: text, after: this.append(text, kind, proposals) });
     }
-    for (const { file, kind, before, after } of writes) await this.#write(file, kind, before, after, signal);
+    const written: RunFileChange[] = [];
+    try {
+      for (const change of changes) {
+        await this.#write(change, () => this.current(signal));
+        written.push(change);
+      }
+    } catch (error) {
+      for (const change of written) await this.#takeBack(change);
+      throw error;
+    }
     this.prepared = this.prepared?.filter(({ id }) => !ids.includes(id)) ?? null;
   }
 
@@ -188,24 +205,32 @@ export class RunProposals {
     return { file: LAUNCH_FILE_RELATIVE_PATHS[0], text: null };
   }
 
-  async #write(
-    relative: string,
-    kind: RunFileKind,
-    before: string | null,
-    after: string,
-    signal: AbortSignal,
-  ): Promise<void> {
+  async #write(change: RunFileChange, assertCurrent: () => void): Promise<void> {
     const { root, authorizeWrite: authorize } = this.ports;
-    const file = path.join(root, relative);
+    const file = path.join(root, change.file);
     await mkdir(authorize(path.dirname(file)), { recursive: true });
-    await atomicWriteTextFile(file, after, {
+    await atomicWriteTextFile(file, change.after, {
       authorize,
       verifyPublish: async () => {
-        this.current(signal);
-        if ((await this.read(relative, KINDS[kind].maxBytes)) !== before) {
-          throw new Error('The run configuration has changed meanwhile');
-        }
+        assertCurrent();
+        await this.#assertUnchanged(change, change.before);
       },
     });
+  }
+
+  /** What somebody has changed since stays: it is theirs by now. */
+  async #takeBack({ file, kind, before, after }: RunFileChange): Promise<void> {
+    try {
+      if (before !== null) return await this.#write({ file, kind, before: after, after: before }, () => undefined);
+      await this.#assertUnchanged({ file, kind }, after);
+      await rm(this.ports.authorizeWrite(path.join(this.ports.root, file)));
+    } catch (error) {
+      console.error(`[run] ${file} keeps proposals whose other part could not be written:`, error);
+    }
+  }
+
+  async #assertUnchanged({ file, kind }: Pick<RunFileChange, 'file' | 'kind'>, text: string | null): Promise<void> {
+    if ((await this.read(file, KINDS[kind].maxBytes)) === text) return;
+    throw new Error('The run configuration has changed meanwhile');
   }
 }

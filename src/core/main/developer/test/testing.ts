@@ -9,6 +9,7 @@ import { testRunResultValidation } from '#contracts/shared/developer/test/result
 import type { TestResultNode } from '#contracts/shared/developer/test/results.ts';
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
 import { finishSteps } from '#core/shared/lifecycle/steps.ts';
+import { bundled } from '#test/bundled.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { APPLICATION, writeFiles } from '../../language-services/testing/language-host.ts';
 import { PATIENCE, startDebugHost } from '../debug/testing/debug-host.ts';
@@ -59,7 +60,9 @@ export async function startTestingHost(files: Readonly<Record<string, string>>) 
   vi.stubEnv('TMPDIR', reports);
   onTestFinished(() => void vi.unstubAllEnvs());
   for (const [name, source] of Object.entries(WORKERS))
-    writeFiles(host.built, { [`host/workers/${name}.js`]: `import '${new URL(source, import.meta.url).href}';` });
+    writeFiles(host.built, {
+      [`host/workers/${name}.js`]: `import '${bundled(new URL(source, import.meta.url)).href}';`,
+    });
   const printed = new Map<string, string>();
   const exits = new Map<string, number>();
   api.onPtyData(({ id, data }) => {

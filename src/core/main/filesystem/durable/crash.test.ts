@@ -6,11 +6,12 @@ import { fileURLToPath } from 'node:url';
 
 import { expect, it } from 'vitest';
 
+import { bundled } from '#test/bundled.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { atomicWriteTextFile } from './atomic-write.ts';
 import { isTemporaryName } from './temporary-file.ts';
 
-const writer = fileURLToPath(new URL('../testing/crash-writer.ts', import.meta.url));
+const writer = fileURLToPath(bundled(new URL('../testing/crash-writer.ts', import.meta.url)));
 
 /** Lets a writer run until it has reported so many writes, kills it in the midst of the next, and answers its report. */
 async function writeAndDie(folder: string, writes: number): Promise<string> {

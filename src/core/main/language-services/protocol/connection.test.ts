@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import { PassThrough } from 'node:stream';
 import { describe, expect, it } from 'vitest';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { bundled } from '#test/bundled.ts';
 import { posixProcessGroupExists } from '../../platform/process/process-group.ts';
 import { CloseBarrier, RetirementCohort } from './closing.ts';
 import { JsonRpcConnection, type ConnectionHooks } from './connection.ts';
@@ -11,7 +12,7 @@ import { ProtocolJsonPool } from './json-pool.ts';
 import { MAX_QUEUED_BYTES, REQUEST_TIMEOUT_MS } from './limits.ts';
 import { LspMessageParser, type LspMessage } from './message-parser.ts';
 
-const pool = new ProtocolJsonPool(new URL('protocol-json.worker.ts', import.meta.url));
+const pool = new ProtocolJsonPool(bundled(new URL('protocol-json.worker.ts', import.meta.url)));
 
 /** A connection whose other end is the test. */
 function connect(hooks: ConnectionHooks = {}) {

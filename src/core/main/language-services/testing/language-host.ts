@@ -12,6 +12,7 @@ import type {
 } from '#contracts/shared/lsp/records.ts';
 import type { ConfiguredLanguageServer } from '#contracts/shared/settings/snapshot.ts';
 import { standardLanguageId } from '#core/shared/lsp/language-ids.ts';
+import { bundled } from '#test/bundled.ts';
 import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
 import type { ServerScript } from './scripted-server.ts';
 
@@ -30,7 +31,7 @@ export function scriptedServer(
   script: ServerScript = {},
   rest: Partial<ConfiguredLanguageServer> = {},
 ): ConfiguredLanguageServer {
-  const args = [fileURLToPath(new URL('scripted-server.ts', import.meta.url)), JSON.stringify(script)];
+  const args = [fileURLToPath(bundled(new URL('scripted-server.ts', import.meta.url))), JSON.stringify(script)];
   return { id, command: process.execPath, args, extensions: ['x'], enabled: true, ...rest };
 }
 
@@ -56,7 +57,9 @@ export async function startLanguageHost(
   mkdirSync(realFolder);
   symlinkSync(realFolder, folder, 'junction');
   for (const [name, source] of Object.entries(WORKERS))
-    writeFiles(host.built, { [`host/workers/${name}.js`]: `import '${new URL(source, import.meta.url).href}';` });
+    writeFiles(host.built, {
+      [`host/workers/${name}.js`]: `import '${bundled(new URL(source, import.meta.url)).href}';`,
+    });
   const getPath = shell.getPath.bind(shell);
   shell.getPath = (name) => (name === 'app' ? APPLICATION : getPath(name));
   const fetch = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('offline'));

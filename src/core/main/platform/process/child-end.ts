@@ -1,6 +1,6 @@
 /** Knowing that a child is over, and making sure of it. */
 import { setTimeout as pause } from 'node:timers/promises';
-import { GROUP_CHECK_MS, GROUP_WATCH_MS, PIPE_DRAIN_MS } from './limits.ts';
+import { GROUP_CHECK_MS, GROUP_WATCH_MS, PIPE_DRAIN_LOOKS, PIPE_DRAIN_MS } from './limits.ts';
 import { hasEnded, ownsProcessGroup, posixProcessGroupExists } from './process-group.ts';
 import { killProcessTree } from './process-tree.ts';
 import type { SupervisedChild } from './supervised-child.ts';
@@ -10,6 +10,7 @@ import { rememberSurvivingProcess } from './surviving-processes.ts';
 export interface ChildEnd {
   /** Null after a signal, and for a program that never ran. */
   readonly code: number | null;
+  readonly signal: NodeJS.Signals | null;
   /** Why it never ran. */
   readonly error?: Error;
 }
@@ -28,19 +29,22 @@ export function childEnd(child: SupervisedChild): Promise<ChildEnd> {
   const exit = Promise.withResolvers<void>();
   const outputs = [child.stdout, child.stderr];
   let timer: NodeJS.Timeout | undefined;
+  let looksLeft = PIPE_DRAIN_LOOKS;
   child.stdin?.on('error', () => undefined);
   // A started program's errors are those of signals that it refused.
-  child.on('error', (error) => child.pid === undefined && end.resolve({ code: null, error }));
-  child.on('close', (code) => end.resolve({ code }));
-  child.on('exit', (code) => {
+  child.on('error', (error) => child.pid === undefined && end.resolve({ code: null, signal: null, error }));
+  child.on('close', (code, signal) => end.resolve({ code, signal }));
+  child.on('exit', (code, signal) => {
     exit.resolve();
-    // Time in which the reader holds the output back doesn't count.
-    timer = setTimeout(() => outputs.some((output) => output?.isPaused()) || end.resolve({ code }), PIPE_DRAIN_MS);
-    for (const output of outputs) output?.on('resume', () => timer?.refresh());
+    // Time in which the reader holds the output back, or this process does nothing else either, doesn't count.
+    timer = setInterval(() => {
+      looksLeft = outputs.some((output) => output?.isPaused()) ? PIPE_DRAIN_LOOKS : looksLeft - 1;
+      if (looksLeft === 0) end.resolve({ code, signal });
+    }, PIPE_DRAIN_MS / PIPE_DRAIN_LOOKS);
+    for (const output of outputs) output?.on('resume', () => (looksLeft = PIPE_DRAIN_LOOKS));
   });
   const ended = end.promise.finally(() => {
-    clearTimeout(timer);
-    timer = undefined;
+    clearInterval(timer);
   });
   ends.set(child, ended);
   exits.set(child, Promise.race([exit.promise, ended]));

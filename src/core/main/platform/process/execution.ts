@@ -1,3 +1,4 @@
+import { childEnd, closeChildPipes } from './child-end.ts';
 import type { Environment } from './environment.ts';
 import {
   EMERGENCY_AFTER_MS,
@@ -72,10 +73,8 @@ export class SupervisedExecution {
     this.#command = command;
     this.#options = options;
     child.on('error', (error) => this.#fail(error));
-    child.on('close', (code, signal) => {
-      this.#close = { code, signal };
-      this.#finish();
-    });
+    if (this.#isPhysical) child.on('close', (code, signal) => this.#closed({ code, signal }));
+    else void childEnd(child).then((end) => end.error || this.#closed(end));
     this.#collect('stdout', this.#stdout);
     this.#collect('stderr', this.#stderr);
     // A program that never reads its input closes it first; that is no failure of the run.
@@ -109,12 +108,16 @@ export class SupervisedExecution {
     });
   }
 
+  #closed(close: Close): void {
+    this.#close = close;
+    this.#finish();
+  }
+
   #fail(error: Error): void {
     // A started program's errors are those of signals that it refused; its close still comes.
     if (this.#child.pid !== undefined) return;
     this.#startError = error;
-    this.#close = { code: null, signal: null };
-    this.#finish();
+    this.#closed({ code: null, signal: null });
   }
 
   #stop(message: string): void {
@@ -140,7 +143,7 @@ export class SupervisedExecution {
 
   /** The program did not end although it was killed: go on without it, and try again at shutdown. */
   #giveUp(): void {
-    for (const stream of [this.#child.stdin, this.#child.stdout, this.#child.stderr]) stream?.destroy();
+    closeChildPipes(this.#child);
     rememberSurvivingProcess(this.#child, this.#command);
     if (this.#isPhysical) return;
     this.#child.unref();
@@ -164,6 +167,7 @@ export class SupervisedExecution {
 
   #settle({ code, signal }: Close): void {
     this.#settled = true;
+    closeChildPipes(this.#child);
     for (const timer of this.#timers) clearTimeout(timer);
     this.#options.signal?.removeEventListener('abort', this.#abort);
     const faults = [

@@ -56,6 +56,9 @@ export const TOOL_CACHE_MS = 5000;
 /** After a program's exit its pipes hold little; they stay open for longer only when a descendant has them. */
 export const PIPE_DRAIN_MS = 2000;
 
+/** Turns of the loop in which that time passes, so that a blocked process still reads what there is. */
+export const PIPE_DRAIN_LOOKS = 4;
+
 /** A tool that can't tell its version in this time is not admitted. */
 export const TOOL_VERSION_TIMEOUT_MS = 10_000;
 

@@ -98,6 +98,14 @@ describe.each([
     expect(await run('', { signal: controller.signal })).toEqual(aborted);
   });
 
+  test('a program that leaves another one with its output running has ended', async () => {
+    const result = await execution.executeProcess('/bin/sh', ['-c', 'sleep 300 & echo $!; exit 3'], {
+      timeoutMs: 50_000,
+    });
+    expect(result).toMatchObject({ code: 3, stderr: '' });
+    process.kill(Number(result.stdout), 'SIGKILL');
+  });
+
   test('a physical close waits for descendants that outlive the program', async () => {
     const marker = join(folder, `marker-${address ? 'thread' : 'host'}`);
     await writeFile(marker, '');

@@ -107,9 +107,13 @@ function regularFile(path: string): readonly KeymapFile[] {
   return status?.isFile() ? [{ path, changedAt: status.mtimeMs }] : [];
 }
 
-/** Links are not followed: they may lead anywhere. */
+/** Links are not followed: they may lead anywhere. What can't be reached counts as missing. */
 function statusOf(path: string): Stats | undefined {
-  return lstatSync(path, { throwIfNoEntry: false });
+  try {
+    return lstatSync(path);
+  } catch {
+    return undefined;
+  }
 }
 
 function entriesOf(folder: string, limit: number): readonly string[] {

@@ -200,6 +200,12 @@ describe('the keymap of another editor is found', () => {
     expect(discoverKeybindingFile('vscode', environment())).toBe(latest);
   });
 
+  test('past a product whose folder can’t be read', () => {
+    const insiders = save('.config/Code - Insiders/User/keybindings.json', '[]');
+    symlinkSync('Code', path.join(root, '.config/Code'));
+    expect(discoverKeybindingFile('vscode', environment())).toBe(insiders);
+  });
+
   test('among JetBrains products: the keymap in use, unless it is built in', () => {
     const options = (name: string): string => `<application><active_keymap name="${name}"/></application>`;
     const used = save('.config/JetBrains/Idea1/keymaps/a.xml', keymap('', 'A'), 1000);

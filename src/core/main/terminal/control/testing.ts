@@ -1,8 +1,10 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished } from 'vitest';
 import type { TerminalControlMessage } from '#contracts/shared/terminal/control-messages.ts';
+import { bundled } from '#test/bundled.ts';
 import { publishShellIntegration } from '../integration/manifest.ts';
 import { verifiedShellIntegrationRoot } from '../integration/verification.ts';
 import { PtyBackendLifetime } from '../pty/backend-lifetime.ts';
@@ -68,7 +70,7 @@ export function createShellHost({ files = {}, control, platform = 'linux', varia
         runtimeDirectory,
         environment,
         verifiedRoot: () => verifiedShellIntegrationRoot(resources, identity),
-        bridge: path.join(import.meta.dirname, 'bridge/terminal-bridge.worker.ts'),
+        bridge: fileURLToPath(bundled(new URL('bridge/terminal-bridge.worker.ts', import.meta.url))),
         // The machine may be busy.
         handshakeTimeoutMs: 60_000,
         barrierTimeoutMs: 60_000,

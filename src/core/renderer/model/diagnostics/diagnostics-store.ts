@@ -125,12 +125,15 @@ export class DiagnosticsStore {
     for (const filePath of touched.values()) this.#emit(filePath);
   }
 
-  clearFile(filePath: string): void {
+  /** Drops what all providers found in a file, or some. */
+  clearFile(filePath: string, isMeant: (provider: string) => boolean = () => true): void {
     const key = this.#comparable(filePath);
-    this.#pending.delete(key);
+    const pending = this.#pending.get(key);
+    for (const provider of Array.from(pending?.keys() ?? []).filter(isMeant)) pending?.delete(provider);
     const entry = this.#byFile.get(key);
-    if (!entry) return;
-    for (const provider of Array.from(entry.providers.keys())) this.#replace(key, filePath, provider, []);
+    const cleared = Array.from(entry?.providers.keys() ?? []).filter(isMeant);
+    if (!entry || cleared.length === 0) return;
+    for (const provider of cleared) this.#replace(key, filePath, provider, []);
     this.#changed();
     this.#emit(entry.filePath);
   }

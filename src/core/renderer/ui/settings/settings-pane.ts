@@ -232,11 +232,11 @@ export class SettingsPane {
   #compute(): void {
     const before = JSON.stringify(this.#settings);
     this.#settings = this.#merged();
-    if (JSON.stringify(this.#settings) !== before || this.#drawnLanguage !== currentLanguage()) this.#repaint();
+    if (JSON.stringify(this.#settings) !== before || this.#drawnLanguage !== currentLanguage()) this.repaint();
   }
 
-  /** A field in which a person may be typing is left alone until they leave it. */
-  #repaint(): void {
+  /** As `rebuild`, but a field in which a person may be typing is left alone until they leave it. */
+  repaint(): void {
     const field = document.activeElement;
     if (!field?.matches('input:not([type="checkbox"])') || !this.#content.contains(field)) {
       this.rebuild();
@@ -244,7 +244,7 @@ export class SettingsPane {
       this.#waitsForField = true;
       const leave = (): void => {
         this.#waitsForField = false;
-        this.#repaint();
+        this.repaint();
       };
       // The focus is on its way to another element then.
       field.addEventListener('blur', () => setTimeout(leave), { once: true });
@@ -257,7 +257,7 @@ export class SettingsPane {
       const foreign = all.filter(([, origin]) => origin === 'project' || origin === 'repository');
       if (JSON.stringify(foreign) === JSON.stringify([...this.#origins])) return;
       this.#origins = new Map(foreign);
-      this.#repaint();
+      this.repaint();
     } catch (error) {
       console.error('[settings] the origins of the settings are not known:', error);
     }

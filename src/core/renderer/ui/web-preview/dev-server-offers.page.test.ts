@@ -15,6 +15,11 @@ test.each<[string, string[], string[]]>([
     ['http://a.localhost http://127.1.2.3 https://[::1]\n'],
     ['http://a.localhost/', 'http://127.1.2.3/', 'https://[::1]/'],
   ],
+  [
+    'every address of the machine',
+    ['Serving HTTP on 0.0.0.0 port 8000 (http://0.0.0.0:8000/) ...\n', 'http://[::]:1/a\n'],
+    ['http://127.0.0.1:8000/', 'http://[::1]:1/a'],
+  ],
   ['a line that is too long, then a good one', ['x'.repeat(5000), ' http://localhost:1\n', `${URL}\n`], [URL]],
   ['a flood, whose cut line is not read', [`http://localhost:1\n${'\n'.repeat(70_000)}${URL}\n`], [URL]],
 ])('%s', (_name, chunks, expected) => {

@@ -7,6 +7,12 @@ const MAX_PROCESSES = 128;
 const MAX_SCANNED_UNITS = 64 * 1024;
 const MAX_URLS_PER_PROCESS = 8;
 
+/** Servers that listen on every address print one that names none. */
+const REACHED_AT: ReadonlyMap<string, string> = new Map([
+  ['0.0.0.0', '127.0.0.1'],
+  ['[::]', '[::1]'],
+]);
+
 export interface DevServerOffer {
   readonly processId: string;
   readonly url: string;
@@ -80,6 +86,7 @@ function scan(line: string, urls: Set<string>): void {
   const shown = stripEscapeSequences(line.replace(/\r+$/, '').split('\r').at(-1)!);
   for (const [found] of shown.matchAll(/https?:\/\/[^\s<>"']+/g)) {
     const url = webPreviewUrl(found.replace(/[),.;]+$/, ''));
+    if (url) url.hostname = REACHED_AT.get(url.hostname) ?? url.hostname;
     if (url && isWebPreviewLoopback(url) && urls.size < MAX_URLS_PER_PROCESS) urls.add(url.href);
   }
 }

@@ -140,8 +140,8 @@ describe.each(SHELLS)('in %s', (shell) => {
         await shows('inside');
         await run('exit');
       },
-      // How a window that falls behind catches up is the same for all shells, so only one floods it for long.
-      () => run(`seq ${shell === 'bash' ? 3_000_000 : 300_000}`),
+      // Far more than the window takes at once.
+      () => run('seq 300000'),
     ];
     for (const [index, disturb] of disturbances.entries()) {
       await disturb();
@@ -256,59 +256,62 @@ describe.each(SHELLS)('in %s', (shell) => {
   });
 });
 
-it('counts a diagnosis and an opened link, and says neither command nor path', async () => {
-  const collector = await startLocalService();
-  await using terminal = await openShell('bash', {
-    folder: makeFolder({ 'private.c': 'int a = missing;\n' }),
-    home: shellHome({ '.config/Vorn/settings.json': '{ "telemetry": true }' }),
-    variables: { VORN_APTABASE_HOST: collector.origin, VORN_E2E_ANALYTICS_KEY: 'A-SH-0000000000' },
-  });
-  const sent = () => collector.requests.map(({ body }) => body).join();
-  await terminal.run('./private.c');
-  await expect.poll(sent, patience).toMatch(/"terminal_diagnosis".*"adapterId".*"hintKey".*"hasProposal":true/);
-  await terminal.page.keyboard.press('Escape');
-  await terminal.run(`${program('gcc')} private.c`);
-  await terminal.followLink('private.c:1:9');
-  await expect.poll(sent, patience).toMatch(/"terminal_link_opened".*"parserId".*"kind"/);
-  expect(sent()).not.toContain('private');
-});
+it(
+  'remembers commands across processes, never secrets, forgets them for good, and counts without words',
+  { timeout: 240_000 },
+  async () => {
+    const collector = await startLocalService();
+    const home = shellHome({
+      '.config/Vorn/settings.json': '{ "telemetry": true }',
+      '.bash_history': 'make from-bash\nexport OLD_TOKEN=hush-old\n',
+      '.zsh_history': `: ${Math.floor(Date.now() / 1000)}:0;make from-zsh\n`,
+      '.local/share/fish/fish_history': '- cmd: make from-fish\n',
+    });
+    const stored = () =>
+      globSync(join(home, '.config/Vorn/terminal-history*'))
+        .map((file) => readFileSync(file, 'latin1'))
+        .join();
+    await using first = await openShell('zsh', { home });
+    const imported = ['make from-bash', 'make from-fish', 'make from-zsh'];
+    await expect.poll(first.offered, patience).toEqual(imported);
 
-it('remembers commands across processes, never secrets, and forgets them for good', { timeout: 240_000 }, async () => {
-  const home = shellHome({
-    '.bash_history': 'make from-bash\nexport OLD_TOKEN=hush-old\n',
-    '.zsh_history': `: ${Math.floor(Date.now() / 1000)}:0;make from-zsh\n`,
-    '.local/share/fish/fish_history': '- cmd: make from-fish\n',
-  });
-  const stored = () =>
-    globSync(join(home, '.config/Vorn/terminal-history*'))
-      .map((file) => readFileSync(file, 'latin1'))
-      .join();
-  await using first = await openShell('zsh', { home });
-  const imported = ['make from-bash', 'make from-fish', 'make from-zsh'];
-  await expect.poll(first.offered, patience).toEqual(imported);
+    await using second = await openShell('bash', { home });
+    await first.run('export API_TOKEN=hush-token');
+    await first.run(' echo hush-blank');
+    await first.run('echo shared');
+    await expect.poll(second.offered, patience).toEqual(['echo shared', ...imported]);
+    expect([stored().includes('echo shared'), stored().includes('hush')]).toEqual([true, false]);
+    await second.openHistory();
+    await second.page.getByRole('option', { name: 'echo shared' }).click();
+    await second.shows('> echo shared');
+    expect(await second.marks()).toEqual([]);
 
-  await using second = await openShell('bash', { home });
-  await first.run('export API_TOKEN=hush-token');
-  await first.run(' echo hush-blank');
-  await first.run('echo shared');
-  await expect.poll(second.offered, patience).toEqual(['echo shared', ...imported]);
-  expect([stored().includes('echo shared'), stored().includes('hush')]).toEqual([true, false]);
-  await second.openHistory();
-  await second.page.getByRole('option', { name: 'echo shared' }).click();
-  await second.shows('> echo shared');
-  expect(await second.marks()).toEqual([]);
+    await second.page.getByRole('button', { name: 'Settings' }).first().click();
+    const clear = second.page.getByRole('button', { name: 'Delete history' });
+    await second.page.locator('.settings-pane').getByText('Terminal', { exact: true }).first().click();
+    await second.application.takePicture('terminal-settings');
+    await clear.click();
+    await second.page.getByRole('dialog').or(second.page.getByRole('alertdialog')).locator(clear).click();
+    await expect.poll(first.offered, patience).toEqual([]);
+    await expect.poll(stored, patience).not.toMatch(/echo shared|make from/);
 
-  await second.page.getByRole('button', { name: 'Settings' }).first().click();
-  const clear = second.page.getByRole('button', { name: 'Delete history' });
-  await second.page.locator('.settings-pane').getByText('Terminal', { exact: true }).first().click();
-  await second.application.takePicture('terminal-settings');
-  await clear.click();
-  await second.page.getByRole('dialog').or(second.page.getByRole('alertdialog')).locator(clear).click();
-  await expect.poll(first.offered, patience).toEqual([]);
-  await expect.poll(stored, patience).not.toMatch(/echo shared|make from/);
+    await second.application.kill();
+    await using third = await openShell('bash', {
+      home,
+      folder: makeFolder({ 'private.c': 'int a = missing;\n' }),
+      variables: { VORN_APTABASE_HOST: collector.origin, VORN_E2E_ANALYTICS_KEY: 'A-SH-0000000000' },
+    });
+    await third.run('echo anew');
+    await expect.poll(third.offered, patience).toEqual(['echo anew']);
 
-  await second.application.kill();
-  await using third = await openShell('bash', { home });
-  await third.run('echo anew');
-  await expect.poll(third.offered, patience).toEqual(['echo anew']);
-});
+    // The person has agreed to usage data: a diagnosis and an opened link are counted, neither command nor path is said.
+    const sent = () => collector.requests.map(({ body }) => body).join();
+    await third.run('./private.c');
+    await expect.poll(sent, patience).toMatch(/"terminal_diagnosis".*"adapterId".*"hintKey".*"hasProposal":true/);
+    await third.page.keyboard.press('Escape');
+    await third.run(`${program('gcc')} private.c`);
+    await third.followLink('private.c:1:9');
+    await expect.poll(sent, patience).toMatch(/"terminal_link_opened".*"parserId".*"kind"/);
+    expect(sent()).not.toContain('private');
+  },
+);

@@ -130,6 +130,7 @@ describe('what a plugin asks for', () => {
       requires: [
         { id: 'near', name: 'acme.tides', minVersion: 2 },
         { id: 'far', name: 'acme.tides', version: 1, selection: 'user', providerId: 'other' },
+        { id: 'full', name: 'acme.moon', version: 5 },
         { name: 'Acme.Moon' },
       ],
     },

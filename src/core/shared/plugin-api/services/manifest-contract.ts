@@ -54,6 +54,22 @@ export function assertProvidedServiceContract(
   }
 }
 
+/**
+ * The row that an id or a service's name means. Of several rows for one service, the name means the row without an id;
+ * if each has one, it means none of them.
+ */
+export function requiredServiceRow(
+  { services }: PluginServicesManifest,
+  key: string,
+): PluginRequiredService | undefined {
+  const named = rowsNamed(services?.requires, key);
+  return (
+    services?.requires?.find(({ id }) => id === key) ??
+    named.find(({ id }) => id === undefined) ??
+    (named.length === 1 ? named[0] : undefined)
+  );
+}
+
 /** The requirement behind a lookup by a row's own id or by a service's name. */
 export function requiredServiceContract(
   pluginId: string,
@@ -61,12 +77,9 @@ export function requiredServiceContract(
   name: string,
   minVersion: number,
 ): PluginServiceRequirement {
-  const requires = manifest.services?.requires;
-  const byId = requires?.find(({ id }) => id === name);
-  const canonical = canonicalPluginServiceName(byId?.name ?? name);
-  const named = rowsNamed(requires, canonical);
-  const row = byId ?? (named.length === 1 ? named[0] : undefined);
-  if (!row && named.length > 1) {
+  const row = requiredServiceRow(manifest, name);
+  const canonical = canonicalPluginServiceName(row?.name ?? name);
+  if (!row && rowsNamed(manifest.services?.requires, name).length > 1) {
     const detail = `Plugin ${pluginId} requires ${canonical} more than once; name the requirement by its id`;
     throw pluginMainServiceRefused('service_requirement_ambiguous', detail);
   }

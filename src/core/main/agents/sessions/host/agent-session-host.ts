@@ -14,6 +14,7 @@ import { checkSessionAttachments, mergedAttachments } from './attachments.ts';
 import type {
   AdmittedSession,
   LiveSession,
+  PromptSending,
   SessionEventPorts,
   SessionHostPorts,
   SessionIdentity,
@@ -40,6 +41,8 @@ import { answerSessionQuestion, createPermissionRequests, type RequestPorts } fr
 import { keepsLastWords, retireDeletedSessions, retireLiveSession, retireSessions } from './retirement.ts';
 import { firstSessionRecord } from './first-record.ts';
 import { sessionTransportEvents } from './transport-events.ts';
+
+const TURN_INTERRUPTED = 'agent_session_turn_interrupted';
 
 export class AgentSessionHost {
   readonly live = new Map<string, LiveSession>();
@@ -151,12 +154,16 @@ export class AgentSessionHost {
     attachments: readonly TaskContentRow[],
   ): Promise<void> {
     if (!sessionReady(live)) throw new Error('agent_session_not_awaiting_input');
+    await this.#whileSending(live, (sending) => this.#send(live, text, selection, attachments, sending));
+  }
+
+  async #whileSending(live: LiveSession, work: (sending: PromptSending) => Promise<void>): Promise<void> {
     const sending = { interrupted: false };
-    live.sending = sending;
+    live.sending.add(sending);
     try {
-      await this.#send(live, text, selection, attachments, sending);
+      await work(sending);
     } finally {
-      live.sending = null;
+      live.sending.delete(sending);
     }
   }
 
@@ -165,7 +172,7 @@ export class AgentSessionHost {
     text: string,
     selection: AgentSessionSelection,
     attachments: readonly TaskContentRow[],
-    sending: { readonly interrupted: boolean },
+    sending: PromptSending,
   ): Promise<void> {
     const { binding } = live;
     assertSessionSelection(binding, selection, live.record ?? null);
@@ -189,7 +196,7 @@ export class AgentSessionHost {
     }
     live.awaitingInput = false;
     try {
-      if (sending.interrupted) throw new Error('agent_session_turn_interrupted');
+      if (sending.interrupted) throw new Error(TURN_INTERRUPTED);
       await live.transport.input(text, selection, attachments);
     } catch (error) {
       // The end of the session decides what becomes of the turn.
@@ -216,7 +223,12 @@ export class AgentSessionHost {
       throw new Error('agent_session_input_invalid');
     }
     const live = this.exact(identity);
-    await this.enqueue(live, () => this.dispatchInput(live, text, selection, attachments));
+    await this.#whileSending(live, (sending) =>
+      this.enqueue(live, () => {
+        if (sending.interrupted) throw new Error(TURN_INTERRUPTED);
+        return this.dispatchInput(live, text, selection, attachments);
+      }),
+    );
   }
 
   async permission(identity: SessionIdentity, requestId: string, answer: unknown): Promise<void> {
@@ -245,8 +257,8 @@ export class AgentSessionHost {
     const live = this.exact(identity);
     const { transport } = live;
     if (!('interrupt' in transport)) throw new Error('agent_session_interrupt_unsupported');
-    const { sending } = live;
-    if (sending) sending.interrupted = true;
+    const sending = Array.from(live.sending);
+    for (const each of sending) each.interrupted = true;
     if (live.record?.permissions.some(({ status }) => status === 'pending')) {
       await this.enqueue(live, async () => {
         const { permissions = [] } = live.record ?? {};
@@ -256,7 +268,7 @@ export class AgentSessionHost {
       });
     }
     this.current(live);
-    if (!(await transport.interrupt()) && !sending) throw new Error('agent_session_not_running');
+    if (!(await transport.interrupt()) && sending.length === 0) throw new Error('agent_session_not_running');
     this.current(live);
   }
 
@@ -272,14 +284,17 @@ export class AgentSessionHost {
 
   async queueAdd(identity: SessionIdentity, prompt: SessionPrompt): Promise<void> {
     const live = this.exact(identity);
-    await this.enqueue(live, async () => {
-      await this.#checkPrompt(live, prompt);
-      await live.queue.add(prompt);
-      // It is in the queue, also when the first one there can't be sent now.
-      await live.queue.advance().catch((error) => {
-        if (live.stopping === undefined) this.ports.report(agentSessionFailureCode(error), error);
-      });
-    });
+    await this.#whileSending(live, (sending) =>
+      this.enqueue(live, async () => {
+        await this.#checkPrompt(live, prompt);
+        await live.queue.add(prompt);
+        if (sending.interrupted) return;
+        // It is in the queue, also when the first one there can't be sent now.
+        await live.queue.advance().catch((error) => {
+          if (live.stopping === undefined) this.ports.report(agentSessionFailureCode(error), error);
+        });
+      }),
+    );
   }
 
   /** Null takes the prompt out of the queue. */
@@ -433,7 +448,7 @@ export class AgentSessionHost {
       permissions: createPermissionRequests(own, requests),
       asks: new Map(),
       awaitingInput: false,
-      sending: null,
+      sending: new Set(),
       tail: Promise.resolve(),
       unlock: [],
       turn: null,

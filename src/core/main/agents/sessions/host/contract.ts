@@ -126,6 +126,10 @@ export interface PermissionRequests {
   answer(requestId: string, answer: AgentPermissionAnswer, mustBeOpen?: boolean): Promise<void>;
 }
 
+export interface PromptSending {
+  interrupted: boolean;
+}
+
 /** A running session. Only the host changes it. */
 export interface LiveSession {
   readonly binding: AgentSessionBinding;
@@ -138,8 +142,8 @@ export interface LiveSession {
   /** The host's own open questions, by the ids of their requests. */
   readonly asks: Map<string, PromiseWithResolvers<AgentQuestionAnswer>>;
   awaitingInput: boolean;
-  /** The turn that is being sent. The tool may not know of it yet. */
-  sending: { interrupted: boolean } | null;
+  /** Prompts on their way, from the moment they were given. The tool may not know of them yet. */
+  readonly sending: Set<PromptSending>;
   /** Why it ends, from the first moment of its end. */
   stopping?: string;
   stop?: Promise<void>;

@@ -207,6 +207,17 @@ test('an interrupt reaches a turn that is still on its way to the tool', async (
   expect(tool.heard.slice(2)).toEqual(['interrupt', 'input Next', 'interrupt']);
 });
 
+test('an interrupt stops prompts that wait behind what the tool has said', async () => {
+  const { host, tool, identity, send, stored, quiet } = await started();
+  tool.message('late words');
+  const sent = expect(send('Go')).rejects.toThrow('agent_session_turn_interrupted');
+  const queued = host.queueAdd(identity, { text: 'Then', selection: SELECTION, attachments: [] });
+  await host.interrupt(identity);
+  await Promise.all([sent, queued, quiet()]);
+  expect(tool.heard).toEqual(['start', 'interrupt']);
+  expect(stored()).toMatchObject({ state: 'awaiting-input', promptQueue: [{ text: 'Then', status: 'queued' }] });
+});
+
 test('what the tool no longer waits for is closed without the person', async () => {
   const { tool, send, stored, quiet } = await started();
   await send('Go');

@@ -4,6 +4,7 @@ import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import type { LeaseRecoveryAction } from '#contracts/shared/ai-tasks/leases.ts';
+import { bundled } from '#test/bundled.ts';
 import { program } from '#test/program.ts';
 import { memoryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { readTree } from '../../containment/apply/testing.ts';
@@ -12,7 +13,7 @@ import { AFTER, BEFORE, LEASE, type ReviewedLease, reviewedLease, startLeaseHost
 
 /** Each with its names on other processors. The tracer counts them apart. */
 const CALLS = ['rename,renameat,renameat2', 'link,linkat', 'unlink,unlinkat'];
-const APPLY_PROCESS = fileURLToPath(new URL('apply-process.ts', import.meta.url));
+const APPLY_PROCESS = new URL('apply-process.ts', import.meta.url);
 
 async function until(stream: Readable, wanted: RegExp): Promise<RegExpExecArray> {
   const found = Promise.withResolvers<RegExpExecArray>();
@@ -36,7 +37,7 @@ interface Kill {
 async function killApply({ storeRoot, input }: ReviewedLease, { thread, call, count }: Kill): Promise<boolean> {
   const strace = program('strace');
   const facts = [storeRoot, input.originRoot, input.changeSet.digest];
-  const host = spawn(process.execPath, ['--no-warnings', APPLY_PROCESS, ...facts], {
+  const host = spawn(process.execPath, ['--no-warnings', fileURLToPath(bundled(APPLY_PROCESS)), ...facts], {
     env: { ...process.env, UV_THREADPOOL_SIZE: '1' },
     stdio: ['pipe', 'pipe', 'inherit'],
   });

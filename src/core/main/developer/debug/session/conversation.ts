@@ -13,6 +13,9 @@ import { DebugTargets, type DebugTarget } from './debug-targets.ts';
 import { prepareDapLaunch, shakeHands } from './handshake.ts';
 import { SessionBreakpoints } from './session-breakpoints.ts';
 
+/** codelldb tells of a pause as of an exception: by the signal that brings it about. */
+const PAUSE_SIGNAL = 'signal SIGSTOP';
+
 /** Of both farewells. */
 export interface LeaveArguments {
   readonly restart?: boolean;
@@ -214,7 +217,8 @@ export class AdapterConversation {
     this.#ports.observe(name, body);
     if (name === 'stopped' && this.targets.all.includes(target)) {
       const stoppedThreadId = integerIn(body.threadId);
-      const stoppedReason = textIn(body.reason, MAX_LISTED_TEXT_CHARS) || 'pause';
+      const isPause = body['description'] === PAUSE_SIGNAL;
+      const stoppedReason = (!isPause && textIn(body.reason, MAX_LISTED_TEXT_CHARS)) || 'pause';
       this.targets.stopped(target, { stoppedReason, ...(stoppedThreadId !== undefined && { stoppedThreadId }) });
       this.#ports.stopsChanged();
     } else if (name === 'continued') {

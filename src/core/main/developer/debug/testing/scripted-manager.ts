@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, vi } from 'vitest';
 import type { DebugLaunchConfiguration, DebugSessionEvent } from '#contracts/shared/debug/records.ts';
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
+import { bundled } from '#test/bundled.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { ProtocolJsonPool } from '../../../language-services/protocol/json-pool.ts';
 import { DEBUG_TIMEOUTS, type DebugTimeouts } from '../limits.ts';
@@ -11,7 +12,7 @@ import type { AdapterScript } from './scripted-adapter.ts';
 
 /** An adapter of the type "scripted". The mark stands on its command line. */
 export function scriptedAdapter(script: AdapterScript, mark = ''): ConfiguredDebugAdapter {
-  const args = [fileURLToPath(new URL('scripted-adapter.ts', import.meta.url)), JSON.stringify(script), mark];
+  const args = [fileURLToPath(bundled(new URL('scripted-adapter.ts', import.meta.url))), JSON.stringify(script), mark];
   return {
     id: 'scripted',
     label: 'Scripted',
@@ -36,7 +37,7 @@ export function startScriptedManager(
   const noJava = () => Promise.reject(new Error('no Java'));
   const manager = new DebugManager({
     protocolRuntime: new ProtocolJsonPool(
-      new URL('../../../language-services/protocol/protocol-json.worker.ts', import.meta.url),
+      bundled(new URL('../../../language-services/protocol/protocol-json.worker.ts', import.meta.url)),
     ),
     timeouts: { ...DEBUG_TIMEOUTS, ...timeouts },
     adapters: () => [{ ...scriptedAdapter(typeof script === 'function' ? script(root) : script, root), ...adapter }],

@@ -5,9 +5,11 @@ import type {
 } from '#contracts/plugin-api/configuration/inspection.ts';
 import { freezeTree } from '#contracts/plugin-api/contracts/freeze-tree.ts';
 import { pluginConfigTargetById } from '#contracts/plugin-api/packages/dependencies/configuration.ts';
+import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { codedError } from '../../services/contract.ts';
 import type { ConfigInspectionFact, ConfigParser, ConfigTargetPorts } from '../catalog/contract.ts';
+import { MAX_INSPECTIONS_AT_ONCE } from './limits.ts';
 
 export type InspectionFacts = (pluginId: string) => readonly ConfigInspectionFact[];
 
@@ -48,7 +50,7 @@ export async function inspectPluginConfigTargets(
     return answer(state, text);
   }
 
-  const targets = await Promise.all(localIds.map(inspect));
+  const targets = await mapWithConcurrency(localIds, MAX_INSPECTIONS_AT_ONCE, inspect);
   const revision = hash('sha256', `vorn.config-targets.inspect.v1\0${JSON.stringify(targets)}`, 'base64url');
   return freezeTree({ revision, targets });
 }

@@ -197,3 +197,26 @@ test('an inspection tells of each target, and has another revision as soon as on
     message: 'Config target b is undeclared',
   });
 });
+
+test('several inspections of many targets fit into the short queue of the parser processes', async () => {
+  let waiting = 0;
+  const unused = () => Promise.reject(new Error('unused'));
+  const { applier, write } = host({
+    configInspector: {
+      planCst: unused,
+      planProduct: unused,
+      async inspect() {
+        waiting += 1;
+        const isRefused = waiting > 18;
+        await new Promise(setImmediate);
+        waiting -= 1;
+        return isRefused ? 'unavailable' : 'configured';
+      },
+    },
+  });
+  const ids = Array.from({ length: 16 }, (_, index) => `t${index}`);
+  for (const id of ids) write(id, '{}');
+  const inspections = [1, 2, 3].map(() => applier.inspect('tool', declaring(...ids), ids));
+  const states = (await Promise.all(inspections)).flatMap(({ targets }) => targets.map(({ state }) => state));
+  expect(new Set(states)).toEqual(new Set(['configured']));
+});

@@ -10,6 +10,7 @@ import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts'
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { admitInstalledPluginSet } from '#core/shared/plugin-api/packages/installation-graph-admission.ts';
 import { writeBuiltinDeployment } from '#product/main/declarations/builtin-deployment.ts';
+import { bundled } from '#test/bundled.ts';
 import { placeInstalledPackages } from '#test/driver/plugin-packages.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { createPluginPackageAttestation, disposePluginPackageAttestation } from './builtins/attestation-composition.ts';
@@ -83,7 +84,7 @@ export function startPackages(profile: PackageProfile, overrides: Partial<Plugin
   const isBuiltin = (id: string): boolean => discovery.isBuiltin(id);
   const attestation = createPluginPackageAttestation(builtinDirectory, reportFailure, {
     policy: readBuiltinDeployment(profile.built).policy,
-    workerAddress: new URL('builtins/plugin-inventory-policy-worker.worker.ts', import.meta.url),
+    workerAddress: bundled(new URL('builtins/plugin-inventory-policy-worker.worker.ts', import.meta.url)),
   });
   const cache = new PluginPackageRuntimeCache({
     isBuiltin,
@@ -92,7 +93,7 @@ export function startPackages(profile: PackageProfile, overrides: Partial<Plugin
     pluginsRoot: installedDirectory,
     builtinRoot: builtinDirectory,
     captureBuiltin: (id) => attestation.captureCacheInventory(id),
-    publisherAddress: new URL('runtime/plugin-package-publisher.worker.ts', import.meta.url),
+    publisherAddress: bundled(new URL('runtime/plugin-package-publisher.worker.ts', import.meta.url)),
     ...overrides,
   });
   const validator = createWorkerPackageValidator();

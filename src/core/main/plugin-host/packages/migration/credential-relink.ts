@@ -2,6 +2,7 @@
 import { lstatSync, mkdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import { numberOf, parseJsonKeepingNumbers } from '#contracts/shared/json/kept-numbers.ts';
 import type { LegacyCredentialPathRow as Row } from '#core/shared/plugin-api/native/legacy-credential-paths.ts';
 import { atomicWriteTextFileSync } from '../../../filesystem/durable/atomic-write.ts';
 import { isNotFound } from '../../../filesystem/file-errors.ts';
@@ -25,7 +26,7 @@ export function relinkLegacyCredentialCatalog(
   text: unknown,
 ): typeof REFUSED | { readonly ok: true; readonly text: string | null; readonly relinked: number } {
   const catalog = typeof text === 'string' && text.length <= LIMITS.bytes ? parsed(text) : null;
-  if (!isRecord(catalog) || !Number.isInteger(catalog['schemaVersion'])) return REFUSED;
+  if (!isRecord(catalog) || !Number.isInteger(numberOf(catalog['schemaVersion']))) return REFUSED;
   const stored = catalog['items'];
   if (!Array.isArray(stored) || stored.length > LIMITS.items) return REFUSED;
   const items = stored.map((item: unknown) => {
@@ -128,7 +129,7 @@ function readCatalog(file: string): string | null | undefined {
 
 function parsed(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return parseJsonKeepingNumbers(text);
   } catch {
     return null;
   }

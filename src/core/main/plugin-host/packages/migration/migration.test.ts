@@ -10,6 +10,7 @@ import { createSecretMigrationPort } from '../../../settings/secrets/secret-migr
 import { filesOf } from '../installation/testing.ts';
 import { jsonOf, put } from '../removal/testing.ts';
 import type { PluginMigrationChannel, PluginSchemaStateStore } from './contract.ts';
+import { relinkLegacyCredentialCatalog } from './credential-relink.ts';
 import { PLUGIN_MIGRATION_ROLLBACK_WINDOW_MS } from './limits.ts';
 import { PluginSchemaRuntime } from './schema-runtime.ts';
 import { createPluginSchemaStateStore, PLUGIN_SCHEMA_STATE_FILENAME } from './state-store.ts';
@@ -195,6 +196,13 @@ it('migrates nothing while the state file is of a newer version', async () => {
   const file = put(path.join(root, PLUGIN_SCHEMA_STATE_FILENAME), { schemaVersion: 2 });
   expect(await start().prepare('op', SUBJECT, SECOND, source)).toBe('migration_host_failed');
   expect([jsonOf(file), note()]).toEqual([{ schemaVersion: 2 }, 'milk']);
+});
+
+it('leaves a catalog its long numbers', () => {
+  const relink = { key: 'key', value: 'relink-required' } as const;
+  const row = { packageId: 'notes', catalogs: [], field: 'keyFile', relink };
+  const text = '{ "schemaVersion": 1, "items": [{ "id": 9007199254740993, "keyFile": "/id" }] }';
+  expect(relinkLegacyCredentialCatalog(row, text)).toMatchObject({ text: expect.stringContaining('9007199254740993') });
 });
 
 it('takes credential paths out of a catalog, and keeps its old text for a time', () => {

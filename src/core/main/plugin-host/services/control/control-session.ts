@@ -10,6 +10,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { WorkerServiceDispatchLease } from '#core/shared/plugin-api/lanes/dispatch-turn.ts';
 import { PluginServiceCallGraph } from '#core/shared/plugin-api/services/call-graph.ts';
+import type { TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
 import { assertPluginCallCurrent } from '../../runtime/broker/contract.ts';
 import { codedError } from '../contract.ts';
 import { DOCUMENT_CHILD_CAPACITY } from '../limits.ts';
@@ -137,7 +138,7 @@ export class PluginServiceControlSession implements PluginServiceControl {
     request: ServiceDispatchRequest,
     signal: AbortSignal,
     permission?: 'open-location',
-    tunnel?: Readonly<Record<string, unknown>>,
+    tunnel?: TunnelServiceProof,
   ): Promise<WorkerServiceDispatchLease> {
     const { owner } = this.#ports;
     const { type, requestId, deadlineAt } = request;

@@ -141,7 +141,8 @@ test('a provider gets its scope for its own requests, and gives it back however 
   await expect(session.prepareDispatch(request('main-service:other:1'), ended.signal)).rejects.toMatchObject({
     code: 'service_scope_refused',
   });
-  const lease = await session.prepareDispatch(request(id), ended.signal, 'open-location', { invocationId: id });
+  const proof = { ticket: ref().handle, invocationId: id };
+  const lease = await session.prepareDispatch(request(id), ended.signal, 'open-location', proof);
   await lease.close();
   await lease.close();
   const second = await session.prepareDispatch(request(id), aborted.signal);

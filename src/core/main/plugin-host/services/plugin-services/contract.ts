@@ -3,6 +3,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import type { WorkerServiceDispatchLease } from '#core/shared/plugin-api/lanes/dispatch-turn.ts';
 import type { ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
 import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
+import type { TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
 import type { ServiceDispatchRequest } from '#core/shared/plugin-api/services/calls/invocation.ts';
 
 export type { PluginServiceCaller, PluginServiceOwner, ServiceDispatchRequest };
@@ -18,7 +19,7 @@ export interface PluginServiceControl {
     request: ServiceDispatchRequest,
     signal: AbortSignal,
     permission?: 'open-location',
-    tunnel?: Readonly<Record<string, unknown>>,
+    tunnel?: TunnelServiceProof,
   ): Promise<WorkerServiceDispatchLease>;
   /** Settles when the window has activated these plugins. */
   ensure(

@@ -106,6 +106,16 @@ test('a handle outlives the loss of its provider by another requirement of its c
   expect(await outcomeOf(consumer.use('own', 'turn', page))).toMatch(/^answered "turned/);
 });
 
+test('a service that is required twice is known by its name where the row has no id', async () => {
+  const { run, refs } = world();
+  await run({ id: 'provider', provides: [notesProvider(refs, () => '')] });
+  const { id: _id, ...unnamed } = REQUIRES_NOTES[0]!;
+  const consumer = await run({ id: 'consumer', requires: [{ ...unnamed, id: 'own' }, unnamed] });
+  await settle();
+  const read = (key: string) => consumer.use(key, 'read', 'a');
+  expect([await read('own'), await read('sample.notes')]).toEqual(['read a', 'read a']);
+});
+
 test('a call ends with its caller, its time, its provider or the call around it', async () => {
   const made = await pair();
   const { consumer, clock, provider, run } = made;

@@ -28,10 +28,7 @@ export interface RunTaskOptions {
 }
 
 export interface TaskServicePorts {
-  readonly host: Pick<
-    HostApi,
-    'devTasksCatalog' | 'devTasksPrepare' | 'devTasksPrepareAssistantCommand' | 'devTasksDiscard'
-  >;
+  readonly host: Pick<HostApi, 'devTasksCatalog' | 'devTasksPrepare' | 'devTasksDiscard'>;
   readonly clock: Clock;
   readonly questions: TaskInputQuestions;
   /** Opens the terminal that redeems a token. `rerun` starts the same task anew. */

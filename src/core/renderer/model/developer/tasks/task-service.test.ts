@@ -23,7 +23,6 @@ function setUp(tasks: Record<string, object>, hostAnswers: Promise<unknown> = Pr
         await hostAnswers;
         return { ok: true, label, commandPreview: '', args: [], runToken: label, cwd: '/p' };
       },
-      devTasksPrepareAssistantCommand: async () => ({ ok: false, failureCode: 'task_shell_cancelled' }),
       devTasksDiscard: async (token) => void happened.push(`discard ${token}`),
     },
     clock: systemClock,
@@ -61,6 +60,12 @@ test('a shared dependency runs once and first, and each input is asked for once'
   for (const { exit } of [await terminal('left'), await terminal('right')]) exit(0);
   expect([await service.waitForReady(id), service.hasErrors(id)]).toEqual([true, true]);
   expect(happened).toContain('prepare left two#1 one#2');
+});
+
+test('a TypeScript task is also found with its project file in the name', async () => {
+  const { service, run } = setUp({ 'tsc: build': {} });
+  await run('tsc: build - tsconfig.json');
+  expect(service.runs()).toMatchObject([{ label: 'tsc: build' }]);
 });
 
 test('nothing runs after a dependency that failed, in a circle, or with an input that cannot be asked for', async () => {

@@ -1,8 +1,6 @@
 import type { IdeRuntimeOrigin, IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
-import type { AssistantCommandPrepareRequest } from '#contracts/shared/channels/developer/tasks.ts';
 import type { TaskCatalog, TaskDefinition, TaskEntry, TaskPrepareAnswer } from '#contracts/shared/developer/tasks.ts';
 import { findTaskDependencyCycle } from '#core/shared/developer/tasks/dependency-cycle.ts';
-import { readTask } from '#core/shared/developer/tasks/task-document.ts';
 import { captureIdeRuntimeSource } from '#core/shared/plugin-api/evidence/runtime-capture.ts';
 import { collectTaskInputs } from './collect-inputs.ts';
 import type { RunTaskOptions, TaskRunRecord, TaskServicePorts } from './contract.ts';
@@ -52,28 +50,19 @@ export class TaskService {
    * Answers as soon as the run exists, before its dependencies have ended; null when the person cancels a question.
    * A background task that runs already is that run. Rejects with "task_unknown" or "task_dependency_cycle".
    */
-  async runTask(root: string, label: string, options: RunTaskOptions = {}): Promise<TaskRunRecord | null> {
+  async runTask(root: string, name: string, options: RunTaskOptions = {}): Promise<TaskRunRecord | null> {
     const isOpen = (): boolean => !this.#disposal;
     const catalog = isOpen() ? await this.#ports.host.devTasksCatalog(root) : null;
     if (!catalog || !isOpen()) return null;
-    const entry = entryOf(catalog, label);
+    const entry = entryOf(catalog, name) ?? entryOf(catalog, name.replace(PROJECT_FILE_SUFFIX, ''));
     if (!entry) throw new Error('task_unknown');
+    const { label } = entry;
     if (findTaskDependencyCycle(label, (each) => entryOf(catalog, each)?.task.dependsOn)) {
       throw new Error('task_dependency_cycle');
     }
     const inputs = await collectTaskInputs(catalog, label, isOpen, this.#ports.questions, options.inputs);
     if (!inputs) return null;
     return this.#runEntry(entry, { root, catalog, file: options.file, inputs, runs: new Map(), started: [] }).record;
-  }
-
-  /** Runs a command line that an assistant proposed, as a shell task. Only for one that the person chose. */
-  async runAssistantCommand(request: AssistantCommandPrepareRequest): Promise<TaskRunRecord | null> {
-    const task = readTask({ label: request.label, type: 'shell', command: request.command }, '');
-    if (!task || this.#disposal) return null;
-    const run = this.#create(request.root, task);
-    const prepare = () => this.#ports.host.devTasksPrepareAssistantCommand(request);
-    await this.#launch(run, prepare, () => this.runAssistantCommand(request)).catch((error) => failWith(run, error));
-    return run.record;
   }
 
   /** True once the run is ready, false once it has ended without being so. It has no time-out. */
@@ -227,6 +216,9 @@ export class TaskService {
     }
   }
 }
+
+/** Launch files written for other editors name the tasks of TypeScript with it. */
+const PROJECT_FILE_SUFFIX = / - tsconfig\.json$/;
 
 function entryOf({ entries }: TaskCatalog, label: string): TaskEntry | undefined {
   return entries.find((each) => each.label === label);

@@ -94,7 +94,10 @@ test('in a project with more files than are listed, the one that somebody opens 
   expect([model.paths().length, model.filesLeftOut, model.paths().at(-1)?.path]).toEqual([512, 88, '1511']);
   for (const { path } of model.paths()) model.accept(runResult(path, [testNode('t', 'passed')]));
   model.include('/p', opened);
+  expect(model.filesLeftOut).toBe(88);
   model.accept(runResult(opened.path, [testNode('t', 'failed')]));
   model.setProject('/p', files);
   expect([model.paths().length, model.file(opened.path)?.result?.counts.failed]).toEqual([512, 1]);
+  model.include('/p', { path: 'new', runner: 'vitest' });
+  expect(model.filesLeftOut).toBe(89);
 });

@@ -26,7 +26,7 @@ export class TestProjectModel {
   #root: string | null = null;
   #epoch = 0;
   #version = 0;
-  #filesLeftOut = 0;
+  #leftOut: ReadonlySet<string> = new Set();
   #recentRuns: readonly TestRunResult[] = [];
   #projection: readonly TestTreeNode[] | null = null;
   #isDisposed = false;
@@ -42,7 +42,7 @@ export class TestProjectModel {
 
   /** How many files of the project found no room here. */
   get filesLeftOut(): number {
-    return this.#filesLeftOut;
+    return this.#leftOut.size;
   }
 
   projectRoot(): string | null {
@@ -78,7 +78,7 @@ export class TestProjectModel {
     const kept = new Set(entries.toSorted((left, right) => worthOf(right) - worthOf(left)).slice(0, MAX_MODEL_FILES));
     this.#files.clear();
     for (const file of entries) if (kept.has(file)) this.#files.set(file.path, file);
-    this.#filesLeftOut = entries.length - kept.size;
+    this.#leftOut = new Set(entries.filter((file) => !kept.has(file)).map(({ path }) => path));
     this.#announce();
   }
 
@@ -91,7 +91,9 @@ export class TestProjectModel {
         .toReversed()
         .toSorted((left, right) => worthOf(left) - worthOf(right));
       this.#files.delete(spare?.path ?? '');
+      this.#leftOut = new Set([...this.#leftOut, spare?.path ?? '']);
     }
+    this.#leftOut = this.#leftOut.difference(new Set([file.path]));
     this.#files.set(file.path, freshEntry(file));
     this.#announce();
   }

@@ -95,6 +95,11 @@ export class PluginRuntimeManager {
     return worker?.activated === true && !worker.ending && worker.runtime?.active === true;
   }
 
+  /** Whether it runs and its ready hook has not failed. */
+  isSound(pluginId: string): boolean {
+    return this.hasActive(pluginId) && this.#workers.get(pluginId)?.readiness !== 'failed';
+  }
+
   async activate(entry: PluginEntry, generation: number, terms?: PluginActivationTerms): Promise<void> {
     await this.#afterLastGeneration(entry);
     if (!this.quiesced.has(entry.id)) await this.activations.activate(entry, generation, terms);
@@ -128,7 +133,8 @@ export class PluginRuntimeManager {
       deadlineAt,
       this.#options.clock,
     );
-    worker.readied = true;
+    // Whoever had no time to wait for the hook doesn't undo its success.
+    if (ready || !worker.readiness) worker.readiness = ready ? 'ready' : 'failed';
     return ready && this.#workerLifecycle.current(worker, generation);
   }
 
@@ -157,7 +163,7 @@ export class PluginRuntimeManager {
   /** Ends the workers that are not through their start: one that hangs there would hold up the barrier that follows. */
   abortStarting(pluginId?: string): void {
     for (const worker of this.#workers.values()) {
-      if (!worker.readied && (pluginId ?? worker.id) === worker.id) void this.#workerLifecycle.end(worker, false);
+      if (!worker.readiness && (pluginId ?? worker.id) === worker.id) void this.#workerLifecycle.end(worker, false);
     }
   }
 

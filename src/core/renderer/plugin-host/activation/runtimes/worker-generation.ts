@@ -96,7 +96,7 @@ export class PluginWorkerFactory {
       control: session.control,
       phase: { turn },
       activated: false,
-      readied: false,
+      readiness: undefined,
       tabIds: new Set(),
       post(message) {
         const { runtime } = worker;

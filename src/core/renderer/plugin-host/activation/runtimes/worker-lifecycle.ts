@@ -11,8 +11,8 @@ export interface PluginWorker extends PluginWorkerRecord {
   runtime: PluginWorkerRecord['runtime'];
   workspaceAccess: PluginWorkerRecord['workspaceAccess'];
   activated: boolean;
-  /** Its ready hook has ended, either way. */
-  readied: boolean;
+  /** How its ready hook has ended, once it has. */
+  readiness: 'ready' | 'failed' | undefined;
   readonly entry: PluginEntry;
   readonly release: PrincipalRelease;
   readonly parts: PluginWorkerParts[];

@@ -132,6 +132,14 @@ test('the mark goes as soon as the person sets the value, and its control stays'
   expect(field('Fix').element()).toBe(control);
 });
 
+test('a value that could not be stored gives way to the stored one', async () => {
+  const { field, pane } = show({ setSetting: () => undefined }, { prefix: 'old' });
+  await field('Prefix').fill('refused');
+  await userEvent.tab();
+  pane.repaint();
+  await expect.element(field('Prefix')).toHaveValue('old');
+});
+
 test('a query that was typed before the rows came finds them', async () => {
   const listing = Promise.withResolvers<PluginSettingsEntry[]>();
   const { find, rowsShown } = show({ list: () => listing.promise });

@@ -17,7 +17,7 @@ const problem = (from: number, to: number, severity = 1): LspDiagnostic => ({
 const marked = ({ view: { state } }: EditorHandle): string[] =>
   [...state.field(editorDiagnosticsField)].map(({ from, to }) => state.sliceDoc(from, to));
 
-test('problems show in every editor of their file, and stay until the last one closes', async () => {
+test('problems show in every editor of their file, and those of servers stay until the last one closes', async () => {
   const { hub, host, open, close, publish, rest } = await openTestCode();
   const first = open(FILE, 'one two');
   publish(FILE, [problem(4, 7, 2), problem(3, 3)]);
@@ -34,8 +34,10 @@ test('problems show in every editor of their file, and stay until the last one c
   expect([host.texts.get(FILE), hub.diagnostics.fileCount]).toEqual(['one two', 1]);
   hub.documentClosed(first.tabId, FILE, Symbol('of an earlier editor'));
   expect(host.texts.has(FILE)).toBe(true);
+  hub.diagnostics.replaceSource('build', [{ filePath: FILE, diagnostics: [problem(0, 3, 2)] }]);
   close(first);
-  expect([host.texts.has(FILE), hub.diagnostics.fileCount]).toEqual([false, 0]);
+  expect(host.texts.has(FILE)).toBe(false);
+  expect(hub.diagnostics.counts()).toMatchObject({ errors: 0, warnings: 1 });
 });
 
 test('findings land where their text is now, also when another provider publishes later', async () => {

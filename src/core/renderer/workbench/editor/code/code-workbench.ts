@@ -4,6 +4,7 @@ import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.
 import type { LspApplyEditRequest } from '#contracts/shared/lsp/records.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import { DiagnosticsStore } from '../../../model/diagnostics/diagnostics-store.ts';
+import { isServerProvider } from '../../../model/diagnostics/file-entry.ts';
 import { LanguageServerInstalls } from '../../../model/symbols/server-installs.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
@@ -151,7 +152,7 @@ export class CodeWorkbenchController {
     this.run(({ sync }) => sync.saveDocument(tabId));
   }
 
-  /** The servers' document and the problems belong to the file: they stay as long as any editor shows it. */
+  /** The servers' document and findings belong to the file: they stay as long as any editor shows it. */
   documentClosed(tabId: string, filePath: string | undefined, receipt: symbol | undefined): void {
     const { editor, editorSessionCurrent, editorsForFile, paths } = this.context;
     const handle = editor(tabId);
@@ -167,7 +168,8 @@ export class CodeWorkbenchController {
     }
     services?.sync.closeDocument(filePath);
     this.diagnosticPublications.invalidate((path) => paths.isSame(path, filePath));
-    this.diagnostics.clearFile(filePath);
+    // What a task found stands until its next run, whatever is open.
+    this.diagnostics.clearFile(filePath, isServerProvider);
   }
 
   navigate(tabId: string, method: NavigationMethod, offset: number): void {

@@ -4,6 +4,7 @@ import { EditorView, keymap } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
+import { hasLinterFixes } from '#core/shared/lsp/capabilities.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type {
@@ -70,6 +71,7 @@ export class LanguageFeatureController {
         },
       },
       documentContext: (tabId) => requests.documentContext(tabId),
+      hasLinterFixes: (filePath) => hasLinterFixes(context.languageServers(), filePath),
       request: (document, params, options) => requests.request(document, params, options),
       renameInline: (tabId) => this.renameSymbol(tabId),
       diagnosticsAt: readLspDiagnosticsAt,

@@ -15,6 +15,8 @@ export interface ServiceEventRoute {
 
 export interface ServiceEventDraft {
   readonly plan: ServiceEventRoute;
+  /** What it lends once it is delivered stays as long as this route, where that is longer than `plan`. */
+  readonly lending?: ServiceEventRoute | undefined;
   /** Names what the event's longer-lived refs belong to. */
   readonly subscription: string;
   readonly bytes: number;
@@ -120,7 +122,7 @@ export class PluginMainServiceEventDelivery {
     if (!entry) return;
     this.#inFlight.delete(eventId);
     try {
-      entry.plan.assertCurrent();
+      lendingOf(entry).assertCurrent();
       this.#keepChildren(entry);
     } catch (error) {
       this.#report(error);
@@ -131,16 +133,16 @@ export class PluginMainServiceEventDelivery {
 
   /** Drops what belongs to a provider that has ended, and to routes that have moved. */
   reconcile(retiredBinding?: string): void {
-    const isCurrent = ({ plan }: Pick<Entry, 'plan'>): boolean =>
+    const isCurrent = (plan: ServiceEventRoute): boolean =>
       plan.binding.id !== retiredBinding && passes(() => plan.assertCurrent());
-    for (const entry of this.#queue.values()) if (!isCurrent(entry)) this.#drop(entry);
+    for (const entry of this.#queue.values()) if (!isCurrent(entry.plan)) this.#drop(entry);
     for (const [eventId, entry] of this.#inFlight) {
-      if (isCurrent(entry)) continue;
+      if (isCurrent(lendingOf(entry))) continue;
       this.#inFlight.delete(eventId);
       this.#drop(entry);
     }
     for (const [key, subscription] of this.#subscriptions) {
-      if (isCurrent(subscription)) continue;
+      if (isCurrent(subscription.plan)) continue;
       this.#subscriptions.delete(key);
       this.#close(subscription.children);
     }
@@ -171,8 +173,9 @@ export class PluginMainServiceEventDelivery {
     this.pump();
   }
 
-  #keepChildren({ subscription: key, plan, children }: Entry): void {
-    const record = this.#subscriptions.get(key) ?? { plan, children: this.#newSet() };
+  #keepChildren(entry: Entry): void {
+    const { subscription: key, children } = entry;
+    const record = this.#subscriptions.get(key) ?? { plan: lendingOf(entry), children: this.#newSet() };
     children.adoptWhere((lifetime) => lifetime === 'subscription', record.children);
     if (record.children.size > 0) this.#subscriptions.set(key, record);
     else this.#subscriptions.delete(key);
@@ -207,4 +210,8 @@ export class PluginMainServiceEventDelivery {
       // Nobody is left to tell.
     }
   }
+}
+
+function lendingOf({ plan, lending = plan }: Pick<ServiceEventDraft, 'plan' | 'lending'>): ServiceEventRoute {
+  return lending;
 }

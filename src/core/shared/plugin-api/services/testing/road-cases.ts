@@ -334,6 +334,26 @@ export const SERVICE_ROAD_CASES: readonly ServiceRoadCase[] = [
     expected: new Set(['ebb by first', 'ebb by second']),
   },
   {
+    name: 'what is opened for a consumer that has ended meanwhile is closed',
+    async run(road) {
+      const local = { handle: `cb:${mintPluginRefHandle()}`, revision: mintPluginRefHandle() };
+      const answer = Promise.withResolvers<unknown>();
+      const operations = { open: () => answer.promise, size: () => 0, watch: () => null };
+      const provider = await road.run({ id: 'provider', product: true, provides: [{ asset: BOARD, operations }] });
+      const requires = [{ id: 'board', name: 'sample.board', version: 2 }];
+      const consumer = await road.run({ id: 'consumer', product: true, requires });
+      await roadSettled();
+      const opening = outcomeOf(consumer.call('services.call', ['board', 2, 'open', []]));
+      await roadSettled();
+      consumer.end();
+      answer.resolve({ [BUILTIN_SERVICE_API]: local });
+      await opening;
+      await roadSettled();
+      return provider.heard.filter(({ type }) => type === 'invoke-callback').map(({ callbackId }) => callbackId.length);
+    },
+    expected: [46],
+  },
+  {
     name: 'events come in order, to whoever uses their provider',
     async run(road) {
       const { consumer, provider } = await pair(road);

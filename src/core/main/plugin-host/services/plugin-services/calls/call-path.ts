@@ -10,11 +10,11 @@ import { clonePluginWorkerValue } from '#contracts/plugin-api/workers/values.ts'
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { PluginServiceCallGraph } from '#core/shared/plugin-api/services/call-graph.ts';
 import type { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
+import { requiredServiceRow } from '#core/shared/plugin-api/services/manifest-contract.ts';
 import { assertPluginCallCurrent } from '../../../runtime/broker/contract.ts';
 import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import type { PluginServiceControl } from '../contract.ts';
 import type { MainServiceOperations, PluginMainServiceCoordinator } from '../coordinator/coordinator.ts';
-import { declaredRequirement } from '../coordinator/requirements.ts';
 import { assertMainServiceSession, type MainServiceProvider, type ServiceSnapshot } from '../coordinator/session.ts';
 import { serviceOwnerKey, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
 import {
@@ -124,7 +124,7 @@ export function createServiceCallPath(ports: ServiceCallPathPorts) {
       },
       consumer: {
         capabilities: pluginDeclaredCapabilities(required as PluginManifest),
-        delegatedEffects: declaredRequirement(required, lookup.id)?.delegatedEffects,
+        delegatedEffects: requiredServiceRow(required, lookup.id)?.delegatedEffects,
       },
       // It is spent before the provider hears of the call.
       actionSlots: ['service-gesture'],

@@ -11,6 +11,7 @@ import { passes } from '#core/shared/lifecycle/passes.ts';
 import {
   type PluginServicesManifest,
   requiredServiceContract,
+  requiredServiceRow,
 } from '#core/shared/plugin-api/services/manifest-contract.ts';
 import type {
   PluginSelectionCandidate,
@@ -25,16 +26,6 @@ import {
 } from './session.ts';
 import { type ServiceDescriptor, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
 
-/** The row that an id or a name means. A name that two rows share means neither. */
-export function declaredRequirement(
-  { services }: PluginServicesManifest,
-  id: string,
-): PluginRequiredService | undefined {
-  const rows = services?.requires ?? [];
-  const named = rows.filter(({ name }) => canonicalPluginServiceName(name) === canonicalPluginServiceName(id));
-  return rows.find((row) => row.id === id) ?? (named.length === 1 ? named[0] : undefined);
-}
-
 export function declaredVersion({
   version,
   minVersion,
@@ -48,7 +39,7 @@ export function requirementOfLookup(
   manifest: PluginServicesManifest,
   { id, version }: ServiceLookup,
 ): PluginServiceRequirement {
-  const declared = declaredRequirement(manifest, id);
+  const declared = requiredServiceRow(manifest, id);
   return requiredServiceContract(pluginId, manifest, id, version ?? (declared ? declaredVersion(declared) : 1));
 }
 
@@ -62,11 +53,7 @@ export function mainServiceRequirement(
   const { owner, manifest } = session;
   const requirement = requirementFor(owner, lookup);
   const own = requiredServiceContract(owner.pluginId, manifest, lookup.id, lookup.version ?? requirement.version);
-  const canonical = canonicalPluginServiceName(lookup.id);
-  const row = manifest.services?.requires?.find(({ id, name }) => {
-    const service = canonicalPluginServiceName(name);
-    return (id ?? service) === lookup.id || service === canonical;
-  });
+  const row = requiredServiceRow(manifest, lookup.id);
   const isAdmitted =
     row &&
     isPluginServiceRequirement(requirement) &&

@@ -127,8 +127,7 @@ export class WorkerConsumerCalls {
     this.#running.add(controller);
     if (control.callId !== undefined) this.#cancellations.set(control.callId, controller);
     try {
-      const api = await this.#ports.apiFor(asked);
-      controller.signal.throwIfAborted();
+      const api = await this.#apiInTime(asked, controller.signal);
       const binding = serviceBindings.get(api);
       if (!binding) throw pluginMainServiceRefused('service_provider_unavailable', 'The service has no live provider');
       const { contract, wire } = binding;
@@ -173,6 +172,26 @@ export class WorkerConsumerCalls {
     for (const controller of this.#running) controller.abort(new Error('The plugin was deactivated'));
     this.#cancellations.clear();
     await closing;
+  }
+
+  /** A provider that has to start first takes its time from the call's own, and the call can be given up meanwhile. */
+  async #apiInTime(asked: ConsumerCall, caller: AbortSignal): Promise<PluginServiceApi> {
+    const { signal, release } = openCallSignal({
+      clock: this.#clock,
+      deadlineAt: asked.deadline,
+      caller,
+      provider: { onRevoke: () => () => undefined },
+      others: [],
+    });
+    const ended = Promise.withResolvers<never>();
+    signal.addEventListener('abort', () => ended.reject(signal.reason), { once: true });
+    try {
+      const api = await Promise.race([this.#ports.apiFor(asked), ended.promise]);
+      signal.throwIfAborted();
+      return api;
+    } finally {
+      release();
+    }
   }
 
   async #run(
@@ -303,6 +322,7 @@ export class WorkerConsumerCalls {
       requestChildren: {},
     });
     const children = new ServiceRefChildSet(this.#refs, (error) => options.onError?.(error));
+    let closeOpened = (): unknown => undefined;
     try {
       const callbackOf =
         (id: string) =>
@@ -317,18 +337,25 @@ export class WorkerConsumerCalls {
       const answer = await this.#enter(route, name, args);
       const where = { service: binding.name, operation: name, provider: binding.id };
       const api = returnedApiOf(answer);
+      const close = membersOf(operation.handle)['close'];
+      const closer = typeof close === 'string' ? membersOf(answer)[close] : undefined;
+      closeOpened = () => (api ? api.close() : typeof closer === 'function' && Reflect.apply(closer, answer, []));
       if (api) {
         const place = { ...where, lookup: lookup.id, version: lookup.version ?? binding.version };
         const value = this.handles.mintApi(api.local, place, api.methods, api.close, api.subscriptions);
         api.adopt();
         return { value, carriesRefs: true };
       }
-      const close = membersOf(operation.handle)['close'];
       const opens = typeof close === 'string' && membersOf(answer)['ok'] !== false;
       const endpoint = plan.effect?.endpoint;
       const value = opens ? this.handles.mint(answer, close, where, endpoint) : answer;
+      if (opens) closeOpened = () => this.abandonResult(value);
       const encoded = encodeLegacyServiceValue(value, (held) => callbacks.hold(held), legacyServiceTraversal());
       return { value: encoded, carriesRefs: opens };
+    } catch (error) {
+      // The consumer gets nothing that it could close.
+      await Promise.try(closeOpened).catch((failure: unknown) => options.onError?.(failure));
+      throw error;
     } finally {
       await children.close();
       reservation.release();

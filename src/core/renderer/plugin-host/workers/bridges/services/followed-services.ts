@@ -24,8 +24,8 @@ export class FollowedServices {
   readonly #rows: readonly ServiceRequirementRow[];
   readonly #handles: PluginServiceHandles;
   readonly #watches: PluginServiceRegistration[] = [];
-  /** The change notices of services without a contract file, by the requirement's id. */
-  readonly #notices = new Map<string, PluginServiceRegistration>();
+  /** The change notices of services without a contract file, by the requirement's id; without a registration at first. */
+  readonly #notices = new Map<string, { registration?: PluginServiceRegistration }>();
   readonly #cursors = new PluginServiceRevisionCursors();
   readonly #events: PluginMainServiceEventDelivery;
   #isDisposed = false;
@@ -120,15 +120,18 @@ export class FollowedServices {
   }
 
   #followNotices(localId: string, subscribe: (notice: () => void) => unknown): void {
+    const followed: { registration?: PluginServiceRegistration } = {};
+    // Another provider may be followed by the time this one has answered.
+    const isFollowed = (): boolean => this.#notices.get(localId) === followed;
+    this.#notices.set(localId, followed);
     const notice = (): void => {
-      if (!this.#isDisposed)
-        this.#options.post({ type: 'service-event', name: localId, event: 'onDidChange', args: [] });
+      if (isFollowed()) this.#options.post({ type: 'service-event', name: localId, event: 'onDidChange', args: [] });
     };
     Promise.try(subscribe, notice).then(
       (subscription) => {
         const registration = subscription as PluginServiceRegistration;
-        if (this.#isDisposed) this.#guard(() => registration.dispose());
-        else this.#notices.set(localId, registration);
+        if (isFollowed()) followed.registration = registration;
+        else this.#guard(() => registration.dispose());
       },
       (error: unknown) => this.#options.onError?.(error),
     );
@@ -153,16 +156,21 @@ export class FollowedServices {
       ...(stamped !== undefined && { selectionRevision: stamped }),
     });
     const provider = `${binding.coordinate}\0${binding.generation}`;
+    const assertIf = (isCurrent: boolean): void => {
+      if (!isCurrent)
+        throw pluginMainServiceRefused('service_selection_stale', 'The event comes from another provider');
+    };
+    const isSelected = (): boolean =>
+      facade.serviceStatus?.(pluginId, id, minVersion).providers.includes(binding.coordinate) ?? true;
     const draft = {
       subscription: `${id}\0${binding.coordinate}`,
       bytes: utf8Length(JSON.stringify(value) ?? ''),
       plan: {
         binding: { id: provider },
-        assertCurrent(): void {
-          if (binding.isLive() && selectionRevision() === stamped) return;
-          throw pluginMainServiceRefused('service_selection_stale', 'The event comes from another provider');
-        },
+        assertCurrent: () => assertIf(binding.isLive() && selectionRevision() === stamped),
       },
+      // What an event has lent outlives a choice that the provider is still part of.
+      lending: { binding: { id: provider }, assertCurrent: () => assertIf(binding.isLive() && isSelected()) },
     };
     const use = serviceSchemaRefUse(declared.schema);
     if (Object.keys(use).length === 0) return this.#events.add({ ...draft, message: message(value) });
@@ -182,7 +190,7 @@ export class FollowedServices {
   #endNotice(localId: string): void {
     const notice = this.#notices.get(localId);
     this.#notices.delete(localId);
-    this.#guard(() => notice?.dispose());
+    this.#guard(() => notice?.registration?.dispose());
   }
 
   #guard(run: () => void): void {

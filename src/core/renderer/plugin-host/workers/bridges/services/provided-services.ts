@@ -3,11 +3,14 @@ import { mapRows, ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { canonicalPluginServiceName } from '#contracts/plugin-api/contracts/service-names.ts';
 import type { BuiltinServiceAsset } from '#contracts/plugin-api/services/builtin/contract.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
+import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import { isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { captureBuiltinServiceProvider } from '#core/shared/plugin-api/services/builtin-provider-admission.ts';
+import { lateFactoryCleanup } from '#core/shared/plugin-api/services/calls/builtin-api-response.ts';
 import { prepareMainServiceMirror } from '#core/shared/plugin-api/services/calls/mirrors.ts';
+import { localHandlesIn } from '#core/shared/plugin-api/services/holdings/wire-refs.ts';
 import { assertProvidedServiceSet } from '#core/shared/plugin-api/services/manifest-contract.ts';
 import { createProviderReceipt, type ProviderReceipt } from '#core/shared/plugin-api/services/provider-receipt.ts';
 import { prepareWireServicePublication } from '#core/shared/plugin-api/services/service-publication.ts';
@@ -190,6 +193,22 @@ export class WorkerProvidedServices {
       for (const listener of new Set(listeners)) this.#guard(() => listener(...revived));
     } catch (error) {
       this.#options.onError?.(error);
+    }
+  }
+
+  /** The worker has answered a call that was over: what it has opened for it is closed again. Never fails. */
+  async closeLate(answer: unknown): Promise<void> {
+    const provider = this.#options.provider;
+    if (!provider) return;
+    const operations = Array.from(this.#provided.values(), ({ contract }) => Object.values(contract.operations)).flat();
+    const members = new Set(operations.map(({ handle }) => membersOf(handle)['close']));
+    const closers = [...members].filter((member) => typeof member === 'string');
+    const closing = [
+      ...localHandlesIn(answer).map(({ handle }) => provider.callback(handle, [])),
+      ...closers.map((member) => lateFactoryCleanup(provider, member)(answer)),
+    ];
+    for (const end of await Promise.allSettled(closing)) {
+      if (end.status === 'rejected') this.#options.onError?.(end.reason);
     }
   }
 

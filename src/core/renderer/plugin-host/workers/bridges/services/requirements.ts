@@ -36,8 +36,9 @@ export function requirementFor(
   pluginId: string,
   key: string,
 ): ServiceRequirementRow {
-  const byId = rows.find(({ id }) => id === key);
-  const named = rows.filter(({ name }) => name === canonicalPluginServiceName(key));
+  const service = canonicalPluginServiceName(key);
+  const named = rows.filter(({ name }) => name === service);
+  const byId = rows.find(({ id }) => id === key) ?? named.find(({ id }) => id === service);
   const row = byId ?? named[0];
   if (!row) {
     const detail = `Plugin ${pluginId} did not declare required service ${key}`;

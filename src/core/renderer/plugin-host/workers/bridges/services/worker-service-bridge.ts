@@ -84,7 +84,7 @@ export class WorkerServiceBridge {
         dispose: () => this.#callbacks.dispose(),
       },
       onDeliveredServiceResult: (value) => this.delivered(value),
-      onUndeliveredServiceResult: (value) => void this.abandonResult(value),
+      onUndeliveredServiceResult: (value) => void this.provided.closeLate(value),
     };
   }
 

@@ -8,6 +8,7 @@ import {
 import type { EditorView } from '@codemirror/view';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { normalizeTextEdits } from '#contracts/shared/lsp/protocol.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { markText, type TextMark } from '../../base/text/text-marks.ts';
 import type { LanguageRequester } from '../../code/contract.ts';
 import { renderLanguageDocumentation } from '../hover/documentation.ts';
@@ -40,6 +41,7 @@ export interface CompletionListPorts {
   readonly tabId: string;
   readonly view: EditorView;
   readonly requests: LanguageRequester;
+  readonly clock: Clock;
   /** False once the tab shows another editor, or none. */
   readonly isShown: () => boolean;
   /** What accepted items still ask for, such as the import of a name. */
@@ -83,7 +85,7 @@ export class CompletionList {
     const { accepted } = this.#ports;
     this.#infosAsked += 1;
     const asked = this.#infosAsked;
-    await new Promise((resolve) => setTimeout(resolve, INFO_PAUSE_MS));
+    await new Promise<void>((resolve) => this.#ports.clock.after(INFO_PAUSE_MS, resolve));
     // The host keeps one such request for each file: the documentation's would end that of an accepted item.
     while (accepted.size > 0) await Promise.allSettled(accepted);
     return asked === this.#infosAsked && selectedCompletion(this.#ports.view.state) === picked;

@@ -89,7 +89,14 @@ export class LanguageCompletion {
     if (!explicit && !isTriggered && (!word || /^\d/.test(word.text))) return null;
 
     const isShown = (): boolean => this.#ports.resolve(tabId)?.handle.view === view;
-    const list = new CompletionList({ tabId, view, requests: this.#requests, isShown, accepted: this.#accepted });
+    const list = new CompletionList({
+      tabId,
+      view,
+      requests: this.#requests,
+      clock: this.#ports.clock,
+      isShown,
+      accepted: this.#accepted,
+    });
     const answer = await this.#requests.request(this.#requests.documentContext(tabId)!, {
       method: 'textDocument/completion',
       position: positionAtOffset(state.doc, pos),

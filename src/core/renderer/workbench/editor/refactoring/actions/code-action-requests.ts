@@ -53,7 +53,8 @@ export class CodeActionRequests {
     const range = { start: positionAtOffset(doc, from), end: positionAtOffset(doc, to) };
     const context = { diagnostics, only, triggerKind: quiet ? TRIGGER.automatic : TRIGGER.invoked };
     const params = { method: 'textDocument/codeAction', route, range, extra: { context } } as const;
-    const asking = ports.request(document, params, { quiet });
+    // A linter that can't run says so by itself, and the other fixes are there.
+    const asking = ports.request(document, params, { quiet: quiet || route === 'lint' });
     if (!quiet) this.#invoked.add(asking);
     const answer = await asking.finally(() => this.#invoked.delete(asking));
     if (!isCurrent() || !Array.isArray(answer)) return none;

@@ -13,7 +13,7 @@ import { matchesRefactoring } from './refactorings.ts';
 beforeAll(() => setLanguage('en'));
 
 /** A server that offers the same actions whatever it is asked for; an edit is the whole new text. */
-function setUp(offered: readonly unknown[], outcome: ReviewOutcome = 'applied') {
+function setUp(offered: readonly unknown[], outcome: ReviewOutcome = 'applied', hasLinterFixes = false) {
   const editor = openTestEditor({ doc: 'run(1 + 2);\nconst later = 3;\n' });
   const seen = { notices: [] as string[], menu: [] as readonly MenuEntry[], renamed: '' };
   const request = vi.fn<RefactorCodeActionPorts['request']>(async (_document, { method, extra }) => {
@@ -31,6 +31,7 @@ function setUp(offered: readonly unknown[], outcome: ReviewOutcome = 'applied') 
       },
     },
     documentContext: () => ({ filePath: '/p/a.ts', languageId: 'ts', text: editor.getDoc(), workspaceFolders: [] }),
+    hasLinterFixes: () => hasLinterFixes,
     request,
     diagnosticsAt: async () => [],
     lightbulb: () => [],
@@ -57,6 +58,19 @@ test('refactorings stand in groups; what was not asked for is left out, and what
   ]);
   await actions.show('tab', 'quickfix');
   expect((seen.menu as MenuSubmenu[]).map(({ label }) => label)).toEqual(['💡 Fix', '💡 Without a kind']);
+});
+
+test("a linter's fixes stand beside the others, and are carried out by the linter", async () => {
+  const { actions, request, seen } = setUp([], 'applied', true);
+  request.mockImplementation(async (_document, { method, route }) =>
+    method === 'textDocument/codeAction' ? [{ title: `From ${route}`, command: 'fix' }] : null,
+  );
+  await actions.show('tab', 'quickfix');
+  expect(seen.menu).toMatchObject([{ label: '💡 From code-actions' }, { label: '💡 From lint' }]);
+  (seen.menu[1] as MenuCommand).action();
+  await vi.waitFor(() =>
+    expect(request.mock.lastCall![1]).toMatchObject({ method: 'workspace/executeCommand', route: 'lint' }),
+  );
 });
 
 test('typing drops a menu that is on its way, and takes the effect from one that is open', async () => {

@@ -1,6 +1,7 @@
 import type { Extension } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import type { LspCommand } from '#contracts/shared/lsp/items.ts';
+import type { LSP_CODE_ACTION_ROUTES } from '#contracts/shared/lsp/methods.ts';
 import type { LspDocument, LspRequestParams } from '#contracts/shared/lsp/records.ts';
 import type { MenuEntry } from '../../../../ui/menus/context-menu.ts';
 import type { EditorHandle } from '../../contract.ts';
@@ -19,8 +20,8 @@ export interface CodeAction {
   readonly data?: unknown;
 }
 
-/** What a request is for. The host chooses the server by it. */
-export type CodeActionRoute = 'code-actions' | 'refactor' | 'organize-imports';
+/** What a request is for. The host chooses the server by it: "lint" asks the linter for its fixes. */
+export type CodeActionRoute = (typeof LSP_CODE_ACTION_ROUTES)[number];
 
 export type CodeActionMenuKind = 'quickfix' | 'refactor' | 'source';
 
@@ -51,6 +52,8 @@ export interface RefactorCodeActionPorts {
   readonly presentation: CodeActionPresentation;
   /** Null for a file that no language server serves. */
   documentContext(tabId: string): LspDocument | null;
+  /** Whether the file's linter is asked for fixes too. */
+  hasLinterFixes(filePath: string): boolean;
   /** Answers null after a failure, which it shows unless `quiet`; rejects instead with `throwOnFailure`. */
   request(
     document: LspDocument,

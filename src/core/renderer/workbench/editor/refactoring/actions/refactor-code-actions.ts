@@ -1,6 +1,7 @@
 import type { Extension } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { COMMAND_LABEL_KEYS } from '#core/shared/settings/commands.ts';
 import type { MenuCommand, MenuEntry } from '../../../../ui/menus/context-menu.ts';
 import { messageOf } from '../written-edits.ts';
@@ -12,6 +13,13 @@ import { GROUPS, KINDS, matchesRefactoring, refactoringGroup, type DedicatedRefa
 interface Point {
   readonly x: number;
   readonly y: number;
+}
+
+/** An action, with the server that it came from. */
+interface Offer {
+  readonly action: CodeAction;
+  readonly document: LspDocument;
+  readonly route: CodeActionRoute;
 }
 
 const ROUTES: Readonly<Record<CodeActionMenuKind, CodeActionRoute>> = {
@@ -27,8 +35,8 @@ const MENU_INSET_PX = 40;
 export class RefactorCodeActions extends CodeActionRequests {
   extensionsFor(tabId: string): Extension {
     const hasEnabled = async (kind: CodeActionMenuKind): Promise<boolean> => {
-      const { actions } = await this.actions(tabId, ROUTES[kind], [kind], undefined, true);
-      return actions.some(({ disabled }) => !disabled);
+      const offers = await this.#offers(tabId, kind, undefined, true);
+      return offers.some(({ action }) => !action.disabled);
     };
     const assistantAvailable = (view: EditorView): boolean => this.#aiEntries(tabId, view).some((one) => one !== 'sep');
     return this.ports.lightbulb({
@@ -50,18 +58,17 @@ export class RefactorCodeActions extends CodeActionRequests {
     const view = this.#viewOf(tabId);
     if (!view) return;
     const isCurrent = this.#current(tabId, view);
-    const route = ROUTES[kind];
-    const { document, actions } = await this.actions(tabId, route, [kind], offset);
+    const offers = await this.#offers(tabId, kind, offset);
     if (!isCurrent()) return;
-    const entryOf = (action: CodeAction): MenuCommand => ({
+    const entryOf = ({ action, document, route }: Offer): MenuCommand => ({
       label: `${kind === 'refactor' ? '◇' : '\u{1F4A1}'} ${action.title}`,
       disabled: Boolean(action.disabled),
       title: action.disabled?.reason,
       action: () => {
-        if (document && isCurrent()) this.#inBackground(this.run(tabId, document, action, route));
+        if (isCurrent()) this.#inBackground(this.run(tabId, document, action, route));
       },
     });
-    const entries: MenuEntry[] = kind === 'refactor' ? grouped(actions, entryOf) : actions.map(entryOf);
+    const entries: MenuEntry[] = kind === 'refactor' ? grouped(offers, entryOf) : offers.map(entryOf);
     const ofAssistants = this.#aiEntries(tabId, view);
     if (ofAssistants.length > 0) entries.push({ label: t('ai.menu'), submenu: guarded(ofAssistants, isCurrent) });
     if (entries.length > 0) this.#openMenu(view, entries, at);
@@ -114,6 +121,18 @@ export class RefactorCodeActions extends CodeActionRequests {
     else if (await this.run(tabId, document, action, route)) presentation.notify(t('language.organizeImportsDone'));
   }
 
+  /** What all servers offer that are asked for this menu. */
+  async #offers(tabId: string, kind: CodeActionMenuKind, offset?: number, quiet = false): Promise<Offer[]> {
+    const filePath = this.ports.presentation.resolve(tabId)?.filePath;
+    const asksLinter = kind === 'quickfix' && filePath !== undefined && this.ports.hasLinterFixes(filePath);
+    const routes: readonly CodeActionRoute[] = asksLinter ? [ROUTES[kind], 'lint'] : [ROUTES[kind]];
+    const asked = routes.map(async (route) => {
+      const { document, actions } = await this.actions(tabId, route, [kind], offset, quiet);
+      return document ? actions.map((action) => ({ action, document, route })) : [];
+    });
+    return (await Promise.all(asked)).flat();
+  }
+
   #viewOf(tabId: string): EditorView | undefined {
     return this.ports.presentation.resolve(tabId)?.editor.view;
   }
@@ -152,10 +171,10 @@ export class RefactorCodeActions extends CodeActionRequests {
   }
 }
 
-function grouped(actions: readonly CodeAction[], entryOf: (action: CodeAction) => MenuCommand): MenuEntry[] {
+function grouped(offers: readonly Offer[], entryOf: (offer: Offer) => MenuCommand): MenuEntry[] {
   return GROUPS.map((group) => ({
     label: t(`refactoring.group.${group}`),
-    submenu: actions.filter((action) => refactoringGroup(action) === group).map(entryOf),
+    submenu: offers.filter(({ action }) => refactoringGroup(action) === group).map(entryOf),
   })).filter(({ submenu }) => submenu.length > 0);
 }
 

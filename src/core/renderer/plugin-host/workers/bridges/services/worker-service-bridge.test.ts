@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import type { PluginServiceApi, ServiceWatcher } from '../../../services/contract.ts';
+import type { BridgeServicesFacade } from './contract.ts';
+import { WorkerServiceBridge } from './worker-service-bridge.ts';
+
+function bridgeWith(facade: Partial<BridgeServicesFacade>) {
+  const clock = createTestClock();
+  const posted: { readonly type: string }[] = [];
+  const manifest = { id: 'reader', services: { requires: [{ id: 'notes', name: 'sample.notes' }] } };
+  const bridge = new WorkerServiceBridge({
+    pluginId: 'reader',
+    manifest: manifest as unknown as PluginManifest,
+    tier: 'product',
+    clock,
+    post: (message) => posted.push(message),
+    facade: {
+      getService: () => null,
+      watchService: () => ({ dispose: () => undefined }),
+      provideService: () => ({ dispose: () => undefined }),
+      ...facade,
+    },
+  });
+  return { bridge, clock, posted };
+}
+
+test('a call does not outlast its time or its caller while its provider starts', async () => {
+  const { bridge, clock } = bridgeWith({ ensureService: () => new Promise(() => undefined) });
+  const code = (callId: string) =>
+    bridge.call('notes', 1, 'read', [], { callId }).catch((error: { readonly code?: string }) => error.code);
+  const [given, slow] = [code('given'), code('slow')];
+  bridge.cancel('given');
+  expect(await given).toBe('service_call_cancelled');
+  await clock.advance(10 * 60_000);
+  expect(await slow).toBe('service_operation_timeout');
+  expect(clock.pendingTimers).toBe(0);
+});
+
+test('of two providers that were followed in haste, only the present one is heard', async () => {
+  let changed: ServiceWatcher = () => undefined;
+  const { bridge, posted } = bridgeWith({
+    watchService(_plugin, _key, callback) {
+      changed = callback;
+      return { dispose: () => undefined };
+    },
+  });
+  const notices: (() => void)[] = [];
+  const ended: number[] = [];
+  const provider = (id: number) =>
+    ({
+      async onDidChange(notice: () => void) {
+        notices.push(notice);
+        return { dispose: () => ended.push(id) };
+      },
+    }) as unknown as PluginServiceApi;
+  bridge.start();
+  changed(provider(1));
+  changed(provider(2));
+  await Promise.resolve().then(() => undefined);
+  await new Promise((resolve) => setTimeout(resolve));
+  for (const notice of notices) notice();
+  expect([ended, posted.filter(({ type }) => type === 'service-event').length]).toEqual([[1], 1]);
+  await bridge.dispose();
+  expect(ended).toEqual([1, 2]);
+});
