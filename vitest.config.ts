@@ -27,7 +27,7 @@ const endToEnd = {
   environment: 'node',
   testTimeout: 180_000,
   hookTimeout: 120_000,
-  expect: { poll: { timeout: 30_000, interval: 50 } },
+  expect: { poll: { timeout: 30_000, interval: 100 } },
 };
 
 export default defineConfig({

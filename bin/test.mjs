@@ -2,7 +2,7 @@
 // npm test -- [folders]: only what lies there.
 import { execFileSync, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { availableParallelism, tmpdir } from 'node:os';
+import { availableParallelism, constants, setPriority, tmpdir } from 'node:os';
 import { delimiter, join, relative, resolve as resolvePath } from 'node:path';
 import { findProgram, missingProgramPackages } from '../test/programs.mjs';
 import { root, runScript, runtime, setUp } from './setup.mjs';
@@ -14,8 +14,8 @@ delete environment.npm_lifecycle_event;
 // Most tests have a home folder of their own, where Go would compile its whole standard library again.
 environment.GOCACHE ??= join(root, 'node_modules/.cache/go');
 const folders = process.argv.slice(2).map((folder) => relative(root, resolvePath(process.env.INIT_CWD ?? '', folder)));
-/** An application with its browser and display keeps about one and a half processors busy. */
-const applicationsAtOnce = Math.max(1, Math.floor(availableParallelism() / 1.5));
+/** An application with its browser and display keeps a little more than one processor busy. */
+const applicationsAtOnce = Math.max(1, availableParallelism() - 1);
 
 /**
  * The Pythons themselves in place of pyenv's stand-ins, each call of which runs some thirty shell scripts. Every
@@ -36,29 +36,31 @@ function withoutShims(path) {
   }
 }
 
-/** Answers whether the command succeeded. */
-function run(script, parameters, stdio = 'inherit', variables = {}) {
+/** Answers whether the command succeeded, and what it said where that isn't shown at once. */
+function run(script, parameters, stdio = 'inherit', variables = {}, priority = constants.priority.PRIORITY_NORMAL) {
   return new Promise((resolve, reject) => {
     const child = spawn(runtime(), [join(root, script), ...parameters], {
       cwd: root,
       env: { ...environment, ...variables },
       stdio,
     });
+    if (child.pid !== undefined && priority !== constants.priority.PRIORITY_NORMAL) setPriority(child.pid, priority);
     let output = '';
     child.stdout?.on('data', (text) => (output += text));
     child.stderr?.on('data', (text) => (output += text));
     child.once('error', reject);
-    child.once('close', (status) => {
-      if (status !== 0 && output) console.log(output);
-      resolve(status === 0);
-    });
+    child.once('close', (status) => resolve({ passed: status === 0, output }));
   });
 }
 
+/** Runs beside the tests, with the processor time that they leave, and tells its result when they are over. */
 async function check(name, script, parameters) {
-  const passed = await run(script, parameters, ['ignore', 'pipe', 'pipe']);
-  console.log(`${passed ? '✓' : '✗'} ${name}`);
-  return passed;
+  const result = await run(script, parameters, ['ignore', 'pipe', 'pipe'], {}, constants.priority.PRIORITY_LOW);
+  return () => {
+    if (!result.passed) console.log(result.output);
+    console.log(`${result.passed ? '✓' : '✗'} ${name}`);
+    return result.passed;
+  };
 }
 
 /** Runs test projects; adds what came of them to `total`. */
@@ -74,7 +76,8 @@ async function test(projects, switches, total) {
     ...switches,
     ...folders,
   ];
-  const passed = await run('node_modules/vitest/vitest.mjs', parameters, 'inherit', { VORN_TEST_SUMMARY: summary });
+  const variables = { VORN_TEST_SUMMARY: summary };
+  const { passed } = await run('node_modules/vitest/vitest.mjs', parameters, 'inherit', variables);
   try {
     const result = JSON.parse(readFileSync(summary, 'utf8'));
     total.passed += result.passed;
@@ -101,7 +104,7 @@ async function testEndToEnd(total) {
 
 await runScript(async () => {
   await setUp({ forTests: true });
-  const checks = await Promise.all([
+  const checks = Promise.all([
     check('types', 'bin/types.mjs', folders),
     check('lint', 'node_modules/oxlint/bin/oxlint', ['--type-aware', '--deny-warnings', ...folders]),
     check('format', 'node_modules/oxfmt/bin/oxfmt', ['--check', ...folders]),
@@ -109,10 +112,11 @@ await runScript(async () => {
   const total = { passed: 0, skipped: 0, failed: [], unsteady: [] };
   // One after the other: the application would be slow beside all the others, and its tests would time out.
   const tests = [await test(['node', 'pure', 'page'], ['--retry=1'], total), await testEndToEnd(total)];
+  const checked = (await checks).map((tell) => tell());
   for (const name of total.failed) console.log(`Failed: ${name}`);
   for (const name of total.unsteady) console.log(`Unsteady, passed only when run once more: ${name}`);
   const missing = missingProgramPackages();
   if (missing.length > 0) console.log(`Some tests need these packages, please install them: ${missing.join(' ')}.`);
   console.log(`${total.passed} passed, ${total.failed.length} failed, ${total.skipped} skipped`);
-  return [...checks, ...tests].every(Boolean) ? 0 : 1;
+  return [...checked, ...tests].every(Boolean) ? 0 : 1;
 });

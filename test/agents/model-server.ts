@@ -198,8 +198,8 @@ async function bodyOf(request: IncomingMessage): Promise<Record<string, unknown>
 
 async function answer(step: ModelStep, dialect: Dialect, response: ServerResponse): Promise<void> {
   if ('silence' in step) return;
+  if ('until' in step) await step.until;
   if ('status' in step) {
-    await step.until;
     const error = { type: 'authentication_error', message: 'invalid api key', code: 'invalid_api_key' };
     response.writeHead(step.status, { 'content-type': 'application/json' });
     response.end(JSON.stringify({ type: 'error', error }));

@@ -1,5 +1,6 @@
 import { readFileSync, readdirSync } from 'node:fs';
 import { processTree } from '#core/main/platform/process/descendants.ts';
+import { processStatusFields } from '#core/main/platform/process/status-fields.ts';
 
 /**
  * The processes that have `text` on their command line. The test's own folder is there for every process of the
@@ -29,6 +30,12 @@ export function parentOf(processId: number): number | undefined {
   }
 }
 
+/** The processor time that a process has had, in hundredths of a second. */
+export function processorTimeOf(processId: number): number {
+  const [user, system] = processStatusFields(readFileSync(`/proc/${processId}/stat`, 'latin1')).slice(11, 13);
+  return Number(user) + Number(system);
+}
+
 export function endProcesses(processIds: readonly number[]): void {
   for (const processId of processIds) {
     try {
@@ -47,9 +54,7 @@ export interface RunningProcess {
 
 function startedAt(pid: number): string | undefined {
   try {
-    const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    // The program's name stands in brackets and may itself hold any sign.
-    const [state, ...facts] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    const [state, ...facts] = processStatusFields(readFileSync(`/proc/${pid}/stat`, 'latin1'));
     return state === 'Z' || state === 'X' ? undefined : facts[18];
   } catch {
     return undefined;

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
+import { commandLine, endProcesses, processesWith, processorTimeOf } from '../driver/processes.ts';
 import { canMount, SmallDisk } from '../driver/small-disk.ts';
 import { startOnce } from '../driver/start-once.ts';
 
@@ -29,10 +29,6 @@ const running = startOnce(async () => {
 
 const pageProcesses = ({ home }: Application): number[] =>
   processesWith(home).filter((one) => commandLine(one).includes('--type=renderer'));
-
-/** In the system's own unit. */
-const processorTime = (processId: number): number =>
-  Number(readFileSync(`/proc/${processId}/stat`, 'latin1').split(') ').at(-1)!.split(' ')[11]);
 
 test('damaged files of its own cost the application no text and no start', async () => {
   const application = await running();
@@ -137,10 +133,12 @@ test('a page that hangs is closed by the person, and one that dies comes back; b
   await editing.type('kept ');
   await expect.poll(() => application.storedTexts()).toContain('kept two\n');
   application.page.evaluate('for (;;);').catch(() => {});
-  // Until the question comes, the loop would only take a processor from the tests beside this one.
   const spinning = pageProcesses(application)
-    .toSorted((one, other) => processorTime(one) - processorTime(other))
+    .toSorted((one, other) => processorTimeOf(one) - processorTimeOf(other))
     .at(-1)!;
+  const before = processorTimeOf(spinning);
+  await expect.poll(() => processorTimeOf(spinning) - before).toBeGreaterThan(30);
+  // Until the question comes, the loop would only take a processor from the tests beside this one.
   process.kill(spinning, 'SIGSTOP');
   await application.dialog();
   process.kill(spinning, 'SIGCONT');

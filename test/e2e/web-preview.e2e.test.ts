@@ -135,8 +135,8 @@ test.each(EXAMPLES)('$name previews as an API, through edits and a broken syntax
   const toggle = page.getByRole('button', { name: 'Preview', exact: true });
   // The terminal would keep the keys that open a file.
   await page.getByRole('treeitem', { name: 'plain.json' }).dblclick();
-  await editing.tab('plain.json').waitFor();
-  expect(await toggle.count()).toBe(0);
+  await editing.tab('plain.json').and(page.locator('[aria-selected=true]')).waitFor();
+  await expect.poll(() => toggle.count(), patience).toBe(0);
   await editing.open(name);
   await toggle.click();
   const preview = page.locator('.api-preview');

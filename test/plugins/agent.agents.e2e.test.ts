@@ -275,11 +275,13 @@ test(
 test('a second instance sees new tasks at once, and leaves a running session alone', { timeout: 600_000 }, async () => {
   const { model, startAnother, agents } = await running();
   await agents.begin('claude');
-  model.next({ text: ['Still ', 'here.'], pauseMs: 20_000 });
+  const seen = Promise.withResolvers<void>();
+  model.next({ text: ['Still ', 'here.'], until: seen.promise });
   await agents.send('Take your time');
   await using second = await startAnother();
   const others = await new Agents(second.page).open();
   await others.says('Tasks', 'Task of claude (running)');
+  seen.resolve();
   await agents.says('Talk', 'Still here.');
   await others.begin('copilot');
   await agents.says('Tasks', 'Task of copilot (awaiting-input)');

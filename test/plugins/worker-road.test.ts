@@ -223,7 +223,7 @@ describe('commands', () => {
 });
 
 test('services, callbacks and agent contributions are called; a result that nobody awaits is handed over', async () => {
-  const undelivered = vi.fn();
+  const late = vi.fn();
   const begun = Promise.withResolvers<void>();
   const { runtime } = await running(
     ({ on, agentContribution }) => {
@@ -236,7 +236,7 @@ test('services, callbacks and agent contributions are called; a result that nobo
         return operation;
       });
     },
-    { declaredAgentContributions: ['tool'], onUndeliveredServiceResult: undelivered },
+    { declaredAgentContributions: ['tool'], onLateServiceAnswer: late },
   );
   expect(await runtime.invokeAgentContribution('tool', 'run', { a: 1 })).toEqual({ a: 1 });
   expect(await runtime.invokeServiceCallback('c1', [1])).toBe(2);
@@ -246,7 +246,7 @@ test('services, callbacks and agent contributions are called; a result that nobo
   await begun.promise;
   caller.abort(new Error('left'));
   await expect(slow).rejects.toThrow('left');
-  await expect.poll(() => undelivered.mock.calls).toEqual([['slow']]);
+  await expect.poll(() => late.mock.calls).toEqual([['slow']]);
 });
 
 test('floods of logs and notices are cut, and an unknown method is only refused', async () => {

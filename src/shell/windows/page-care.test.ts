@@ -7,6 +7,7 @@ let asked: number;
 let abandoned: number;
 let isUsed: boolean;
 let tidied: number;
+let reloaded: () => void;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -18,6 +19,7 @@ beforeEach(() => {
   let pong = (): void => {};
   const page = {
     onGone: () => {},
+    on: (_event: string, listener: () => void) => (reloaded = listener),
     onPong: (listener: () => void) => {
       pong = listener;
     },
@@ -50,11 +52,14 @@ test('a page that is silent for long is asked about: waited for first, then clos
   expect([asked, abandoned]).toEqual([2, 1]);
 });
 
-test('the start is tidied up after once, when the person leaves the page alone', async () => {
+test('each start is tidied up after once, when the person leaves the page alone', async () => {
   isUsed = true;
   await vi.advanceTimersByTimeAsync(60_000);
   isUsed = false;
   expect(tidied).toBe(0);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(tidied).toBe(1);
+  reloaded();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(tidied).toBe(2);
 });

@@ -61,7 +61,7 @@ function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
   async function tidy(): Promise<void> {
     const at = tidiesAt;
     tidiesAt = Number.POSITIVE_INFINITY;
-    if (!(await window.page.tidy())) tidiesAt = at;
+    if (!(await window.page.tidy()) && tidiesAt === Number.POSITIVE_INFINITY) tidiesAt = at;
   }
 
   async function ask(): Promise<void> {
@@ -80,6 +80,9 @@ function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
     if (answer === 1) window.abandon();
   }
 
+  window.page.on('reloaded', () => {
+    tidiesAt = performance.now() + STARTED_MS;
+  });
   window.page.onPong(() => {
     unanswered = 0;
   });

@@ -145,7 +145,7 @@ test('Jest, Go and pytest run together; nothing broken or stopped turns green', 
   await press('Run all');
   for (const toolchain of [/Go /, /\.venv/, OUR_NODE]) await person.chooseToolchain(toolchain);
   await expect.poll(states).toEqual(['failed', 'passed', 'failed']);
-  expect(await view.locator('.testing-counters > span').allTextContents()).toEqual(['4 Passed', '2 Failed']);
+  await expect.poll(() => view.locator('.testing-counters > span').allTextContents()).toEqual(['4 Passed', '2 Failed']);
 
   await view.getByRole('combobox').selectOption('failed');
   await expect

@@ -21,7 +21,7 @@ export function manifestIssue(
   return { key, vars: Object.fromEntries(shown) };
 }
 
-/** Refuses the first member of a closed block that is not one of its fields. The top of the manifest has the path "". */
+/** Refuses the first member of a closed block that is not one of its fields. */
 export function unknownFieldIssue(
   block: PluginManifestRecord,
   fields: readonly string[],
@@ -29,7 +29,7 @@ export function unknownFieldIssue(
 ): PluginManifestIssue | null {
   const member = Object.keys(block).find((name) => !fields.includes(name));
   if (member === undefined) return null;
-  return manifestIssue('manifestUnknownField', { field: path === '' ? member : `${path}.${member}` });
+  return manifestIssue('manifestUnknownField', { field: `${path}.${member}` });
 }
 
 /** The sentence that tells a person of an issue, in the current language. */

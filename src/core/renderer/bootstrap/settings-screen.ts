@@ -47,7 +47,11 @@ export function createSettingsScreen({
     },
   });
 
-  settings.onPluginWrote(() => shown?.pane.refresh(settings.current));
+  settings.onPluginSettingStored((isByPerson) => {
+    // Who changed it here sees it already, and may be on the way to the next control.
+    const isOwn = isByPerson && shown?.pane.el.contains(document.activeElement);
+    if (!isOwn) shown?.pane.refresh(settings.current);
+  });
   settings.onPluginWriteRefused(() => shown?.pane.repaint());
 
   const productSection: SettingsSection = {

@@ -70,6 +70,7 @@ export interface PluginWorkerParts {
       | 'answerAgentAction'
       | 'onDeliveredServiceResult'
       | 'onUndeliveredServiceResult'
+      | 'onLateServiceAnswer'
       | 'hostFacets'
     >
   >;

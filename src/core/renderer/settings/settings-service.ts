@@ -48,7 +48,7 @@ export interface SettingsServicePorts {
  */
 export class SettingsService {
   readonly #ports: SettingsServicePorts;
-  readonly #pluginWriteListeners = new Set<() => void>();
+  readonly #pluginWriteListeners = new Set<(isByPerson: boolean) => void>();
   readonly #refusalListeners = new Set<() => void>();
   readonly #listeners = new Set<SettingsListener>();
   readonly #pendingPluginWrites = new Set<PluginConfigWrite>();
@@ -126,7 +126,7 @@ export class SettingsService {
       const state = await this.#ports.host.setPluginConfig(pluginId, key, value, scope, principal);
       this.#pendingPluginWrites.delete(write);
       this.#acceptShown(state, ['plugins']);
-      if (principal) for (const listener of this.#pluginWriteListeners) listener();
+      for (const listener of this.#pluginWriteListeners) listener(!principal);
       isStored = true;
     } finally {
       this.#pendingPluginWrites.delete(write);
@@ -164,8 +164,8 @@ export class SettingsService {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Called after a plugin has stored a setting of its own, which is no reason to apply all settings anew. */
-  onPluginWrote(listener: () => void): void {
+  /** Called after this window has stored a plugin's setting, which is no reason to apply all settings anew. */
+  onPluginSettingStored(listener: (isByPerson: boolean) => void): void {
     this.#pluginWriteListeners.add(listener);
   }
 

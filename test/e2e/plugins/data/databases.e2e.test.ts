@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
-import { commandLine, parentOf, processesWith } from '../../../driver/processes.ts';
+import { commandLine, parentOf, processesWith, processorTimeOf } from '../../../driver/processes.ts';
 import { endingWith, startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 import { program } from '../../../program.ts';
@@ -43,16 +43,6 @@ function holds(processId: number, file: string): boolean {
   }
 }
 
-/** The processor time that a process has had, in hundredths of a second. */
-function workOf(processId: number): number {
-  const status = readFileSync(`/proc/${processId}/stat`, 'latin1');
-  const [user, system] = status
-    .slice(status.lastIndexOf(')') + 2)
-    .split(' ')
-    .slice(11, 13);
-  return Number(user) + Number(system);
-}
-
 test('a plugin changes, exports and copies a database; an endless query ends with its process', long, async () => {
   const { application, folder, sqlite } = await running();
   await new Editing(application).run('Sample: Audit the ledger');
@@ -60,8 +50,8 @@ test('a plugin changes, exports and copies a database; an endless query ends wit
   await expect.poll(() => readdirSync(folder), patience).toContain('copy.db');
   const holders = processesWith('').filter((processId) => holds(processId, join(folder, 'till.db')));
   expect(holders).toHaveLength(1);
-  const before = workOf(holders[0]!);
-  await expect.poll(() => workOf(holders[0]!) - before, patience).toBeGreaterThan(100);
+  const before = processorTimeOf(holders[0]!);
+  await expect.poll(() => processorTimeOf(holders[0]!) - before, patience).toBeGreaterThan(50);
   // Only the clock ends the query: until then it would keep a processor busy.
   process.kill(holders[0]!, 'SIGSTOP');
   await expect

@@ -37,14 +37,11 @@ import { ruleOf, type PluginManifestRule } from './rule.ts';
 
 const MAX_PLUGIN_TERMINAL_LOCATIONS = 8;
 
-export const localesRule: PluginManifestRule = {
-  ...ruleOf(
-    'locales',
-    (locales, { defaultLocale }) =>
-      pluginLocaleContributionIssue(locales, isPortableArtifactName) ??
-      pluginDefaultLocaleIssue(defaultLocale, locales),
-  ),
-};
+export const localesRule = ruleOf(
+  'locales',
+  (locales, { defaultLocale }) =>
+    pluginLocaleContributionIssue(locales, isPortableArtifactName) ?? pluginDefaultLocaleIssue(defaultLocale, locales),
+);
 
 export const viewsRule = ruleOf('views', pluginViewContributionIssue);
 

@@ -59,8 +59,11 @@ export const PIPE_DRAIN_MS = 2000;
 /** Turns of the loop in which that time passes, so that a blocked process still reads what there is. */
 export const PIPE_DRAIN_LOOKS = 4;
 
-/** A tool that can't tell its version in this time is not admitted. */
-export const TOOL_VERSION_TIMEOUT_MS = 10_000;
+/**
+ * A tool that can't tell its version in this time is not admitted. One that unpacks itself when it first runs takes
+ * seven seconds here, and several times that on a slow disk or a busy machine.
+ */
+export const TOOL_VERSION_TIMEOUT_MS = 60_000;
 
 /** Longest wait for the system's list of processes, where a program has to be asked for it. */
 export const PROCESS_TABLE_TIMEOUT_MS = 2000;

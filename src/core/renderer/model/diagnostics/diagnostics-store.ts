@@ -130,6 +130,7 @@ export class DiagnosticsStore {
     const key = this.#comparable(filePath);
     const pending = this.#pending.get(key);
     for (const provider of Array.from(pending?.keys() ?? []).filter(isMeant)) pending?.delete(provider);
+    if (pending?.size === 0) this.#pending.delete(key);
     const entry = this.#byFile.get(key);
     const cleared = Array.from(entry?.providers.keys() ?? []).filter(isMeant);
     if (!entry || cleared.length === 0) return;

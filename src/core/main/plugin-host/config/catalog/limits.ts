@@ -20,3 +20,6 @@ export const PLUGIN_CONFIG_OPERATION_LIMITS = Object.freeze({
 /** A selector may name a place in any product's own format. */
 export const MAX_CONFIG_SELECTOR_SEGMENTS = 32;
 export const MAX_CONFIG_FILE_SEGMENTS = 16;
+
+/** Each has one text at a time. Their queue is short, and everybody who inspects a target shares it. */
+export const MAX_CONFIG_PARSER_PROCESSES = 2;

@@ -33,6 +33,7 @@ import type {
   ConfigParser,
   ConfigProductPlanInput,
 } from './contract.ts';
+import { MAX_CONFIG_PARSER_PROCESSES } from './limits.ts';
 
 type Pool = Pick<PluginUtilityProcessPool, 'run' | 'stop'>;
 type ProviderForAdapter = (adapterId: string) => CapturedConfigDescriptor | null;
@@ -203,7 +204,7 @@ export function createPluginConfigParserProcess(
       ...options,
       allowedOperations: [PLUGIN_CONFIG_PARSER_OPERATION, PLUGIN_CONFIG_CST_PLANNER_OPERATION],
       serviceName: 'vorn-config-parser',
-      maxProcesses: 2,
+      maxProcesses: MAX_CONFIG_PARSER_PROCESSES,
       maxTasksPerProcess: 1,
       maxQueuedTasks: 16,
       retireAfterEachTask: true,

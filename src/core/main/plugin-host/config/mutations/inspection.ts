@@ -9,7 +9,7 @@ import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { codedError } from '../../services/contract.ts';
 import type { ConfigInspectionFact, ConfigParser, ConfigTargetPorts } from '../catalog/contract.ts';
-import { MAX_INSPECTIONS_AT_ONCE } from './limits.ts';
+import { MAX_CONFIG_PARSER_PROCESSES } from '../catalog/limits.ts';
 
 export type InspectionFacts = (pluginId: string) => readonly ConfigInspectionFact[];
 
@@ -50,7 +50,7 @@ export async function inspectPluginConfigTargets(
     return answer(state, text);
   }
 
-  const targets = await mapWithConcurrency(localIds, MAX_INSPECTIONS_AT_ONCE, inspect);
+  const targets = await mapWithConcurrency(localIds, MAX_CONFIG_PARSER_PROCESSES, inspect);
   const revision = hash('sha256', `vorn.config-targets.inspect.v1\0${JSON.stringify(targets)}`, 'base64url');
   return freezeTree({ revision, targets });
 }

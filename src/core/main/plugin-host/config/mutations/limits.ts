@@ -6,6 +6,3 @@ export const MAX_CONFIG_TARGET_DIAGNOSTICS = 256;
 
 /** A late answer to an older plan hears that there is none. */
 export const MAX_EXPIRED_CONFIG_PLANS = 256;
-
-/** As many as there are parser processes. Their queue is short, and other inspections need it too. */
-export const MAX_INSPECTIONS_AT_ONCE = 2;

@@ -26,7 +26,7 @@ export class TestProjectModel {
   #root: string | null = null;
   #epoch = 0;
   #version = 0;
-  #leftOut: ReadonlySet<string> = new Set();
+  #leftOut = new Set<string>();
   #recentRuns: readonly TestRunResult[] = [];
   #projection: readonly TestTreeNode[] | null = null;
   #isDisposed = false;
@@ -90,10 +90,9 @@ export class TestProjectModel {
       const [spare] = this.paths()
         .toReversed()
         .toSorted((left, right) => worthOf(left) - worthOf(right));
-      this.#files.delete(spare?.path ?? '');
-      this.#leftOut = new Set([...this.#leftOut, spare?.path ?? '']);
+      if (spare && this.#files.delete(spare.path)) this.#leftOut.add(spare.path);
     }
-    this.#leftOut = this.#leftOut.difference(new Set([file.path]));
+    this.#leftOut.delete(file.path);
     this.#files.set(file.path, freshEntry(file));
     this.#announce();
   }

@@ -64,6 +64,7 @@ export interface AgentContributionOwner {
   /** The started plugin that took the place of its own declaration. */
   supersededByLive: AgentContributionOwner | null;
   readonly invoke: AgentContributionInvoke;
+  readonly start: AgentContributionPublication['start'];
 }
 
 export interface AgentContributionPublication {
@@ -74,6 +75,8 @@ export interface AgentContributionPublication {
   readonly contributions: readonly PluginAgentContribution[];
   readonly tier: PluginTrustTier;
   readonly invoke: AgentContributionInvoke;
+  /** Starts the plugin, which a call does as well. A plugin that runs has none. */
+  readonly start?: ((localId: string) => Promise<unknown>) | undefined;
 }
 
 export interface AgentContributionReceipt {

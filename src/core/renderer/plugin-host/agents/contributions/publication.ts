@@ -3,7 +3,7 @@ import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.t
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { PluginWorkerRuntime } from '../../workers/runtime/worker-runtime.ts';
-import { AgentContributionError, type AgentContributionInvoke } from './contract.ts';
+import { AgentContributionError, type AgentContributionInvoke, type AgentContributionPublication } from './contract.ts';
 import type { AgentContributionRegistry } from './registry.ts';
 
 interface Owner {
@@ -60,15 +60,20 @@ export function createDeclaredAgentContributions(
   const published = new Map<string, { readonly source: string; readonly registration: Subscription }>();
   let sequence = 0;
 
-  function onDemand(pluginId: string): AgentContributionInvoke {
-    return async (localId, operation, input, options) => {
-      const refuse = (cause?: unknown): never => {
-        const message = `Plugin ${pluginId} did not start for ${localId}`;
-        throw new AgentContributionError('agent_contribution_unavailable', message, cause ? { cause } : undefined);
-      };
-      await ports.activate(pluginId, localId).catch(refuse);
-      const invoke = ports.liveInvoke(pluginId) ?? refuse();
-      return invoke(localId, operation, input, options);
+  function onDemand(pluginId: string): Pick<AgentContributionPublication, 'start' | 'invoke'> {
+    const refuse = (localId: string, cause?: unknown): never => {
+      const message = `Plugin ${pluginId} did not start for ${localId}`;
+      throw new AgentContributionError('agent_contribution_unavailable', message, cause ? { cause } : undefined);
+    };
+    const start = (localId: string): Promise<unknown> =>
+      ports.activate(pluginId, localId).catch((error: unknown) => refuse(localId, error));
+    return {
+      start,
+      async invoke(localId, operation, input, options) {
+        await start(localId);
+        const invoke = ports.liveInvoke(pluginId) ?? refuse(localId);
+        return invoke(localId, operation, input, options);
+      },
     };
   }
 
@@ -82,7 +87,7 @@ export function createDeclaredAgentContributions(
       declared: true,
       contributions,
       tier,
-      invoke: onDemand(pluginId),
+      ...onDemand(pluginId),
     };
     try {
       published.set(pluginId, { source: JSON.stringify(contributions), registration: registry.publish(request) });

@@ -133,6 +133,12 @@ export class AgentContributionRegistry {
     return (await this.invokeWithReceipt(canonicalId, operation, input, options)).value;
   }
 
+  /** For a caller whose time begins once the plugin runs. Null when there is nothing to wait for. */
+  start(canonicalId: string): Promise<unknown> | null {
+    const { owner, descriptor } = this.#find(canonicalId) ?? {};
+    return (descriptor && owner?.start?.(descriptor.localId)) ?? null;
+  }
+
   async invokeWithReceipt(
     canonicalId: string,
     operation: string,
@@ -177,7 +183,7 @@ export class AgentContributionRegistry {
   }
 
   /** Before the record is registered, so that a refusal leaves the table as it was. */
-  #build({ pluginId, generation, declared = false, contributions, tier, invoke }: AgentContributionPublication) {
+  #build({ pluginId, generation, declared = false, contributions, tier, invoke, start }: AgentContributionPublication) {
     const owner: AgentContributionOwner = {
       pluginId,
       generation,
@@ -193,6 +199,7 @@ export class AgentContributionRegistry {
       revoked: false,
       supersededByLive: null,
       invoke,
+      start,
     };
     this.#bind(owner);
     return owner;

@@ -10,7 +10,7 @@ export const AGENT_TASK_VIEW_LIMITS = Object.freeze({
 });
 export type AgentProviderLimits = Pick<typeof AGENT_TASK_VIEW_LIMITS, 'maxPerPlugin' | 'maxProviders'>;
 
-/** For a provider to take an automated run, or to hear that one was cancelled. */
+/** For a running provider to take an automated run, or to hear that one was cancelled. */
 export const AUTOMATION_DELIVERY_MS = 5000;
 
 /** For a provider to say which view shows a task. */

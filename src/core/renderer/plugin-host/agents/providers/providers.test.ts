@@ -90,6 +90,23 @@ test('a call ends with its time or its caller, and leaves no timer', async () =>
   expect(seen[0]).toBe('Agent contribution call was cancelled');
 });
 
+test("a plugin's start takes none of the time that the provider has to answer", async () => {
+  const clock = createTestClock();
+  const started = Promise.withResolvers<void>();
+  const invoke = vi.fn<AgentContributionInvoke>(() => 'done');
+  registry.publish({ ...publication('a', 1, [TASKS], { invoke }), declared: true, start: () => started.promise });
+  const call = (signal?: AbortSignal) =>
+    callAgentProvider(port, 'a/tasks', 'invoke', null, { timeoutMs: 50, signal, clock });
+  const cancelled = new AbortController();
+  const [patient, given] = [call(), call(cancelled.signal)];
+  await clock.advance(500);
+  cancelled.abort();
+  expect(await given).toEqual({ ok: false, reasonCode: 'provider_call_failed' });
+  started.resolve();
+  expect(await patient).toEqual({ ok: true, value: 'done', generation: 1 });
+  expect([invoke.mock.calls.length, clock.pendingTimers]).toEqual([1, 0]);
+});
+
 test('an operation goes to the one plugin that runs tasks', async () => {
   const tasks = createTaskExecutionDelegate(port);
   const get = () => tasks.execute('notes', 'get', { taskId: 't' });

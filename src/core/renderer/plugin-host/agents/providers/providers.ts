@@ -9,7 +9,7 @@ import { isContributionId, isPluginId } from '#contracts/plugin-api/contracts/id
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import type { PluginManifestRecord } from '#contracts/plugin-api/packages/manifest-reading.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
-import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';
+import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
 import type {
   AgentContributionCallOptions,
   AgentContributionDescriptor,
@@ -29,6 +29,8 @@ export type AgentProvider = AgentProviderDescriptor & { readonly config: PluginM
 
 export interface AgentProviderPort {
   list(): readonly AgentProviderDescriptor[];
+  /** Null when the provider runs already. */
+  start?(canonicalId: string): Promise<unknown> | null;
   invoke(
     canonicalId: string,
     operation: string,
@@ -56,10 +58,11 @@ const CONFIG_OF_KIND = { [AGENT_TASK_VIEW_KIND]: isPluginAgentTaskViewConfig };
 
 /** The registry without the workbench's own rows. */
 export function capturedAgentProviderPort(
-  contributions: Pick<AgentContributionRegistry, 'snapshot' | 'invoke' | 'invokeWithReceipt'>,
+  contributions: Pick<AgentContributionRegistry, 'snapshot' | 'start' | 'invoke' | 'invokeWithReceipt'>,
 ): AgentProviderPort {
   return {
     list: () => contributions.snapshot(),
+    start: (canonicalId) => contributions.start(canonicalId),
     invoke: (...call) => contributions.invoke(...call),
     invokeWithReceipt: (...call) => contributions.invokeWithReceipt(...call),
   };
@@ -139,7 +142,10 @@ export function resolveAgentProvider(
   return { ok: true, provider };
 }
 
-/** Never rejects, and never tells what the provider's own error was. */
+/**
+ * Never rejects, and never tells what the provider's own error was. The time is the provider's, to answer in: what its
+ * plugin needs to start has limits of its own, and on a slow machine is many times as much.
+ */
 export async function callAgentProvider(
   port: AgentProviderPort,
   canonicalId: string,
@@ -154,20 +160,27 @@ export async function callAgentProvider(
     cancelled.reject(controller.signal.reason);
   };
   const cancel = (): void => end('agent provider call was cancelled');
-  const stopTimer = clock.after(timeoutMs, () => end('agent provider call timed out'));
+  let stopTimer: CancelTimer | undefined;
   signal?.addEventListener('abort', cancel, { once: true });
   if (signal?.aborted) cancel();
   const options = { signal: controller.signal };
-  const call = async (): Promise<AgentProviderCall> =>
-    port.invokeWithReceipt
+  const call = async (): Promise<AgentProviderCall> => {
+    const starting = port.start?.(canonicalId);
+    if (starting) {
+      await starting;
+      controller.signal.throwIfAborted();
+    }
+    stopTimer = clock.after(timeoutMs, () => end('agent provider call timed out'));
+    return port.invokeWithReceipt
       ? { ok: true, ...(await port.invokeWithReceipt(canonicalId, operation, input, options)) }
       : { ok: true, value: await port.invoke(canonicalId, operation, input, options) };
+  };
   try {
     return await Promise.race([cancelled.promise, call()]);
   } catch {
     return { ok: false, reasonCode: 'provider_call_failed' };
   } finally {
-    stopTimer();
+    stopTimer?.();
     signal?.removeEventListener('abort', cancel);
   }
 }

@@ -98,6 +98,8 @@ export interface PluginWorkerRuntimeOptions extends PluginWorkerInitOptions, Par
   onDeliveredServiceResult?(value: PluginWorkerValue): void;
   /** A service's result that nobody waits for any more: what it holds must be closed. */
   onUndeliveredServiceResult?(value: PluginWorkerValue): void;
+  /** The worker's own answer to a service call that was over: what it has opened for the call must be closed. */
+  onLateServiceAnswer?(value: PluginWorkerValue): void;
   onWorkSucceeded?(work: 'action', origin: 'user'): void;
   /** Once, when the runtime has ended; without an error after a deactivation or an idle release. */
   onTerminated?(error: Error | undefined): void;

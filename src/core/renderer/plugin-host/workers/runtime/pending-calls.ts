@@ -35,7 +35,7 @@ export interface PendingCallPorts {
   retire(type: string, requestId: string): void;
   openCircuit(trip: PluginCircuitTrip): void;
   protocolFailure(error: Error): void;
-  undeliveredServiceResult(value: PluginWorkerValue): void;
+  lateServiceAnswer(value: PluginWorkerValue): void;
 }
 
 export interface PendingCall {
@@ -184,7 +184,7 @@ export class PluginPendingCalls {
     if (!ports.tokens.settleLate(requestId)) {
       return ports.protocolFailure(new Error(`Plugin worker returned an unknown request id: ${requestId}`));
     }
-    if (ok && expectedKind === 'service') ports.undeliveredServiceResult(value);
+    if (ok && expectedKind === 'service') ports.lateServiceAnswer(value);
   }
 
   rejectAll(error: Error): void {

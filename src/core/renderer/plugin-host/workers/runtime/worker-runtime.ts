@@ -75,7 +75,7 @@ export class PluginWorkerRuntime {
       protocolFailure,
       retire: (type, requestId) => this.retire(type, requestId),
       openCircuit: (trip) => this.openCircuit(trip),
-      undeliveredServiceResult: (value) => options.onUndeliveredServiceResult?.(value),
+      lateServiceAnswer: (value) => options.onLateServiceAnswer?.(value),
     });
     this.#options = options;
     this.#clock = clock;

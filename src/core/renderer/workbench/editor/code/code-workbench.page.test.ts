@@ -35,9 +35,11 @@ test('problems show in every editor of their file, and those of servers stay unt
   hub.documentClosed(first.tabId, FILE, Symbol('of an earlier editor'));
   expect(host.texts.has(FILE)).toBe(true);
   hub.diagnostics.replaceSource('build', [{ filePath: FILE, diagnostics: [problem(0, 3, 2)] }]);
+  publish(FILE, [problem(3, 3)], 'lint');
+  hub.diagnosticPublications.publish({ filePath: FILE, serverId: 'plugin:notes', diagnostics: [problem(0, 3, 3)] });
   close(first);
   expect(host.texts.has(FILE)).toBe(false);
-  expect(hub.diagnostics.counts()).toMatchObject({ errors: 0, warnings: 1 });
+  await expect.poll(() => hub.diagnostics.counts()).toMatchObject({ errors: 0, warnings: 1, infos: 1 });
 });
 
 test('findings land where their text is now, also when another provider publishes later', async () => {

@@ -168,7 +168,7 @@ export class CodeWorkbenchController {
     }
     services?.sync.closeDocument(filePath);
     this.diagnosticPublications.invalidate((path) => paths.isSame(path, filePath));
-    // What a task found stands until its next run, whatever is open.
+    // What tasks and plugins found stands until they look again, whatever is open.
     this.diagnostics.clearFile(filePath, isServerProvider);
   }
 

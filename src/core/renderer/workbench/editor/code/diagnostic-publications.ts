@@ -3,7 +3,7 @@ import type { LspDiagnosticsEvent } from '#contracts/shared/lsp/records.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import type { DiagnosticsStore } from '../../../model/diagnostics/diagnostics-store.ts';
-import { providerKey } from '../../../model/diagnostics/file-entry.ts';
+import { isServerProvider, providerKey } from '../../../model/diagnostics/file-entry.ts';
 import { LANGUAGE_SLICE_STEPS } from '../../../model/diagnostics/limits.ts';
 import type { EditorHandle } from '../contract.ts';
 import { captureEditorDiagnostics, type DiagnosticsCapture } from '../diagnostics/editor-diagnostics.ts';
@@ -68,9 +68,11 @@ export class DiagnosticPublications {
     this.#draining ??= this.#drain();
   }
 
-  /** Drops what waits for the files that the matcher accepts. */
+  /** Drops what servers have said of the files that the matcher accepts. Plugins' findings stand whatever is open. */
   invalidate(matcher: (filePath: string) => boolean): void {
-    for (const [key, { event }] of this.#queue) if (matcher(event.filePath)) this.#queue.delete(key);
+    for (const [key, { event }] of this.#queue) {
+      if (isServerProvider(providerKey(event)) && matcher(event.filePath)) this.#queue.delete(key);
+    }
   }
 
   retireAll(): void {

@@ -78,7 +78,7 @@ export class LanguageServiceResets {
     const { diagnostics, diagnosticPublications, sync, features, symbols } = this.#targets;
     const { version } = diagnostics;
     const tabs = this.#context.allTabs();
-    diagnosticPublications.retireAll();
+    diagnosticPublications.invalidate(() => true);
     // A file that reached the new servers while the old ones ended starts afresh too, or its findings would not return.
     for (const { filePath } of tabs) if (filePath !== undefined) sync.closeDocument(filePath);
     yield* languageResetSteps(sync, features, symbols);

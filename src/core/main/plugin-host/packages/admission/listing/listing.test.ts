@@ -92,7 +92,7 @@ describe('the admitted list', () => {
 
   test.each([
     ['a manifest that is no JSON', {}, { 'plugin.json': '{' }, 'not a JSON object'],
-    ['an unknown field', { colour: 1 }, {}, 'colour'],
+    ['an unknown contribution', { contributes: { colour: [] } }, {}, 'colour'],
     ['a retired API', { api: 2 }, {}, 'older plugin API'],
     ['the id of another', { id: 'other' }, {}, 'must have the same name'],
     ['a file that nobody names', {}, { 'extra.txt': '' }, 'extra.txt'],

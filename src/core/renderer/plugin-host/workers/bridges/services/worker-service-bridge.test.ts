@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { definePluginServiceContract } from '#contracts/plugin-api/services/contract.ts';
+import type { PluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { serviceBindings } from '../../../services/consumer-apis.ts';
 import type { PluginServiceApi, ServiceWatcher } from '../../../services/contract.ts';
 import type { BridgeServicesFacade } from './contract.ts';
 import { WorkerServiceBridge } from './worker-service-bridge.ts';
@@ -63,4 +66,36 @@ test('of two providers that were followed in haste, only the present one is hear
   expect([ended, posted.filter(({ type }) => type === 'service-event').length]).toEqual([[1], 1]);
   await bridge.dispose();
   expect(ended).toEqual([1, 2]);
+});
+
+test('what a call has opened is closed when its result does not reach the worker', async () => {
+  const yes = () => true;
+  const open = {
+    validateRequest: yes,
+    validateResponse: yes,
+    limits: { requestBytes: 64, responseBytes: 64 },
+    timeoutMs: 1000,
+    handle: { close: 'dispose' },
+  };
+  const contract = definePluginServiceContract({
+    name: 'sample.notes',
+    version: 1,
+    compatibility: { from: 1, to: 1 },
+    validateApi: yes,
+    operations: { open },
+  });
+  const ended: string[] = [];
+  const api = { open: async () => ({ dispose: () => void ended.push('notes') }) } as unknown as PluginServiceApi;
+  serviceBindings.set(api, {
+    pluginId: 'notes',
+    coordinate: 'notes@1',
+    generation: 1,
+    contract,
+    lifetime: { isActive: yes },
+  } as unknown as Parameters<typeof serviceBindings.set>[1]);
+  const { bridge } = bridgeWith({ getService: () => api });
+  const opened = (await bridge.call('notes', 1, 'open', [])) as PluginWorkerValue;
+  expect([bridge.capacityHolds(), ended]).toEqual([['handle'], []]);
+  bridge.runtimeOptions.onUndeliveredServiceResult(opened);
+  await expect.poll(() => [bridge.capacityHolds(), ended]).toEqual([[], ['notes']]);
 });

@@ -74,7 +74,11 @@ export class WorkerServiceBridge {
   get runtimeOptions(): Required<
     Pick<
       PluginWorkerRuntimeOptions,
-      'services' | 'serviceCallbacks' | 'onDeliveredServiceResult' | 'onUndeliveredServiceResult'
+      | 'services'
+      | 'serviceCallbacks'
+      | 'onDeliveredServiceResult'
+      | 'onUndeliveredServiceResult'
+      | 'onLateServiceAnswer'
     >
   > {
     return {
@@ -84,7 +88,8 @@ export class WorkerServiceBridge {
         dispose: () => this.#callbacks.dispose(),
       },
       onDeliveredServiceResult: (value) => this.delivered(value),
-      onUndeliveredServiceResult: (value) => void this.provided.closeLate(value),
+      onUndeliveredServiceResult: (value) => void this.abandonResult(value),
+      onLateServiceAnswer: (value) => void this.provided.closeLate(value),
     };
   }
 
