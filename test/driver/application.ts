@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -217,15 +217,24 @@ export class Application implements AsyncDisposable {
       return await this.start();
     }
     if (folder === this.#folder) return;
+    const before = this.#lastStored(folder);
     await new Editing(this).run('Open folder');
     await this.choose(folder);
     await this.page.getByRole('dialog').getByRole('button', { name: 'In its place' }).click();
-    // Only stored once the tabs of the last project are gone.
-    await this.#until(START_TIMEOUT_MS, 'the project did not open', () => {
-      const sessions = globSync(join(this.userData, '**/session.json')).map((path) => readFileSync(path, 'utf8'));
-      return sessions.some((text) => text.includes(JSON.stringify(folder))) || undefined;
-    });
+    // That happens once the tabs of the last project are gone.
+    await this.#until(
+      START_TIMEOUT_MS,
+      'the project did not open',
+      () => this.#lastStored(folder) > before || undefined,
+    );
     this.#folder = folder;
+  }
+
+  /** When the list of what is open in a project was written; 0 for one that was never open. */
+  #lastStored(folder: string): number {
+    const lists = globSync(join(this.userData, '**/session.json'));
+    const own = lists.filter((list) => readFileSync(list, 'utf8').includes(JSON.stringify(folder)));
+    return Math.max(0, ...own.map((list) => statSync(list).mtimeMs));
   }
 
   /** Keeps a picture of the page for whoever looks at the test's results. Answers its path. */

@@ -40,11 +40,23 @@ export class Editing {
   }
 
   async #pick(opensList: string, name: string): Promise<void> {
-    await this.#page.keyboard.press(opensList);
+    const { keyboard } = this.#page;
+    const option = this.#page.getByRole('listbox').getByRole('option', { name }).first();
+    const isListed = (): Promise<boolean> =>
+      option.waitFor({ timeout: 2000 }).then(
+        () => true,
+        () => false,
+      );
+    await keyboard.press(opensList);
     await this.#page.locator('.quick-pick-input').focus();
     // At once: the list would be made anew for each key.
-    await this.#page.keyboard.insertText(name);
-    await this.#page.getByRole('listbox').getByRole('option', { name }).first().waitFor();
-    await this.#page.keyboard.press('Enter');
+    await keyboard.insertText(name);
+    // What came after the list was made, as a new plugin's command does, is in the next one.
+    for (let lists = 1; lists < 15 && !(await isListed()); lists++) {
+      await keyboard.press('Backspace');
+      await keyboard.insertText(name.slice(-1));
+    }
+    await option.waitFor();
+    await keyboard.press('Enter');
   }
 }

@@ -4,6 +4,7 @@ import { appendFileSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { program } from '../program.ts';
 import type { Application } from './application.ts';
@@ -56,6 +57,14 @@ export async function openVault({ page }: Application, shown = '') {
   const icon = page.locator('[data-panel-key="sample.vault:vault"]');
   await openPanel(icon, panel.filter({ hasText: shown }));
   return panel;
+}
+
+/** Returns once the host has done it: the window follows a moment later. */
+export async function switchPlugin({ page }: Application, id: string, isOn: boolean): Promise<void> {
+  await page.evaluate(
+    ([plugin, on]) => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled(plugin, on),
+    [id, isOn] as const,
+  );
 }
 
 export function openPlugins({ page }: Application): Promise<void> {

@@ -4,19 +4,17 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { AGENT_SESSIONS_CONTRACT } from '#contracts/plugin-api/services/host-contracts.ts';
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { AUTOMATION_STORE_FILENAME } from '#core/main/agents/automations/limits.ts';
 import { action, tool } from '#core/renderer/plugin-host/agents/contributions/testing.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
-import { openPanel } from '../driver/plugins.ts';
+import { openPanel, switchPlugin } from '../driver/plugins.ts';
 import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleSamplePlugin, type BundledSample } from './bundle.ts';
 import { passMostOfMinute } from './schedules.ts';
 import { SIGNING, terminalProfile } from './terminal-tool.ts';
 
 const PATIENT = { timeout: 60_000 };
-type Bridged = { readonly vorn: HostApi };
 
 /** An installed plugin whose action stands to choice. */
 async function helper(name: string, parent: string): Promise<string> {
@@ -98,12 +96,7 @@ const running = startOnce(async () => {
   const installedPackages = await Promise.all(['Left', 'Right'].map((name) => helper(name, parent)));
   const options = { folder, home, builtinPackages: builtin.map((sample) => sample.folder) };
   const application = await startApplication({ ...options, installedPackages });
-  for (const id of ['sample.left', 'sample.right']) {
-    await application.page.evaluate(
-      (plugin) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled(plugin, true),
-      id,
-    );
-  }
+  for (const id of ['sample.left', 'sample.right']) await switchPlugin(application, id, true);
   const startAnother = (): Promise<Application> => startApplication(options);
   return { application, folder, startAnother, [Symbol.asyncDispose]: endingWith(application, folder) };
 });

@@ -10,6 +10,7 @@ import { pressLast } from '#shell/testing/press-last.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { switchPlugin } from '../driver/plugins.ts';
 import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
@@ -43,11 +44,7 @@ async function errandsOf(plugin: string) {
   const { page } = application;
   const editing = new Editing(application);
   const dialog = page.locator('.app-modal');
-  const switchTo = (isOn: boolean) =>
-    page.evaluate(([id, on]) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled(id, on), [
-      plugin,
-      isOn,
-    ] as const);
+  const switchTo = (isOn: boolean) => switchPlugin(application, plugin, isOn);
   async function run(errands: readonly unknown[][], thinkingMs = 0) {
     await page.getByText('No errand yet').waitFor();
     await editing.run('Sample: Run errands');

@@ -3,11 +3,11 @@ import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { switchPlugin } from '../driver/plugins.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from './processes/package.ts';
 import { PATIENT } from './processes/waiting.ts';
@@ -125,7 +125,7 @@ test('a plugin colours the explorer from git, runs tools, launches terminals, gi
   expect(corner).toEqual([255, 0, 0, 255]);
 
   expect(isProcessAlive(connected['pid'] as number)).toBe(true);
-  await page.evaluate(() => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled('bridges', false));
+  await switchPlugin(application, 'bridges', false);
   await expect.poll(() => isProcessAlive(connected['pid'] as number), PATIENT).toBe(false);
   await expect.poll(() => coloured('modified')).toEqual([]);
 });

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { switchPlugin } from '../driver/plugins.ts';
 import { startOnce } from '../driver/start-once.ts';
 import { program } from '../program.ts';
 import { bundleSamplePlugin } from './bundle.ts';
@@ -40,7 +41,7 @@ const running = startOnce(() => startWith('chrome', { 'soup.recipe': 'boil water
 /** The window with the plugin's declared chrome, before anything has started the plugin. */
 async function chromeAtRest() {
   const window = await running();
-  for (const isOn of [false, true]) await window.page.evaluate(`vorn.pluginsSetEnabled('sample.chrome', ${isOn})`);
+  for (const isOn of [false, true]) await switchPlugin(window.application, 'sample.chrome', isOn);
   await window.says('<b>Not counted</b>');
   return window;
 }

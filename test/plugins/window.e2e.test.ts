@@ -7,6 +7,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
+import { switchPlugin } from '../driver/plugins.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
 function bundled(changes?: Parameters<typeof bundleSamplePlugin>[2]) {
@@ -56,8 +57,7 @@ test('an installed plugin starts when it is switched on, survives the loss of it
   });
   const { page } = application;
   const editing = new Editing(application);
-  const switchTo = (enabled: boolean) =>
-    page.evaluate((on) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled('sample.commands', on), enabled);
+  const switchTo = (isOn: boolean) => switchPlugin(application, 'sample.commands', isOn);
   async function processId(): Promise<number | null> {
     const { containers } = await page.evaluate(() => (globalThis as unknown as Bridged).vorn.pluginContainerCapacity());
     return containers.find(({ plugins }) => plugins.length > 0)?.pid ?? null;

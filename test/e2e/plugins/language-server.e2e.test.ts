@@ -5,6 +5,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { startApplication, type Application } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder } from '../../driver/fixture.ts';
+import { switchPlugin } from '../../driver/plugins.ts';
 import { commandLine } from '../../driver/processes.ts';
 import { startOnce } from '../../driver/start-once.ts';
 
@@ -87,13 +88,6 @@ const running = startOnce(async () => {
   });
   return Object.assign(application, { tide, moon });
 });
-
-function switchPlugin({ page }: Application, id: string, isOn: boolean) {
-  return page.evaluate(
-    ([plugin, on]) => (globalThis as unknown as { vorn: HostApi }).vorn.pluginsSetEnabled(plugin, on),
-    [id, isOn] as const,
-  );
-}
 
 test('a plugin’s server serves its language, its words stay text, and it ends and returns with the switch', async () => {
   const application = await running();

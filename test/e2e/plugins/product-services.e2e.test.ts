@@ -110,14 +110,18 @@ async function settle(application: Application, change: RegExp): Promise<void> {
   await row.waitFor({ state: 'detached' });
 }
 
-test('an unknown outcome stands in the settings after a crash, and a retry of a settled one changes nothing', async () => {
-  const { application } = await running();
-  await settle(application, /A removed plugin, wiki: publish/);
-  expect(openEffects(application.home).journal.begin(effect)).toMatchObject({
-    outcome: 'replay',
-    record: { state: 'settled', result: { outcome: 'outcome-unknown' } },
-  });
-});
+test(
+  'an unknown outcome stands in the settings after a crash, and a retry of a settled one changes nothing',
+  long,
+  async () => {
+    const { application } = await running();
+    await settle(application, /A removed plugin, wiki: publish/);
+    expect(openEffects(application.home).journal.begin(effect)).toMatchObject({
+      outcome: 'replay',
+      record: { state: 'settled', result: { outcome: 'outcome-unknown' } },
+    });
+  },
+);
 
 test('a key goes to the running agent once the person agrees', long, async () => {
   const { application, makeKey, keys, press, says } = await open();

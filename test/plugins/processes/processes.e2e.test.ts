@@ -8,6 +8,7 @@ import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { startApplication } from '#test/driver/application.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { switchPlugin } from '#test/driver/plugins.ts';
 import { startSecureService } from '#test/driver/secure-service.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from './package.ts';
 import { PATIENT } from './waiting.ts';
@@ -85,7 +86,7 @@ test('a sidecar gets the root of a leased library, rests while it keeps dying, a
     await vi.waitFor(async () => expect(await exits.jsonValue()).toHaveLength(crash), PATIENT);
   }
   await expect(load()).rejects.toThrow('quarantined');
-  await page.evaluate(`vorn.pluginsSetEnabled('tools', false).then(() => vorn.pluginsSetEnabled('tools', true))`);
+  for (const isOn of [false, true]) await switchPlugin(application, 'tools', isOn);
   const { pid } = await vi.waitFor(load, PATIENT);
 
   const seen = await page.evaluateHandle(

@@ -9,6 +9,7 @@ import { filesOf, READY_ENTRY, versionOf } from '#core/main/plugin-host/packages
 import { jsonOf, put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
+import { switchPlugin } from '../../../driver/plugins.ts';
 
 function migrating(version: number, body: string): string {
   const migrations = [{ domain: 'storage', direction: 'forward', from: version - 1, to: version }];
@@ -40,7 +41,7 @@ test('data older than its package is migrated first; an update carries a note, a
   const secrets = put(join(project, 'secrets.json'), { 'notes:token': 'c2VhbGVk' });
   const note = put(join(data, 'note.txt'), 'milk');
   // Of an older version: the plugin is held until they are migrated.
-  await page.evaluate(`vorn.pluginsSetEnabled('notes', true)`);
+  await switchPlugin(application, 'notes', true);
   await expect.poll(() => listed(application), { timeout: 60_000 }).toEqual(['notes 2.0.0']);
   expect(readFileSync(note, 'utf8')).toBe('milk!');
   const before = filesOf(dirname(data));

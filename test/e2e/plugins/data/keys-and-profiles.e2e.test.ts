@@ -132,6 +132,7 @@ test('the shipped "git" clones a local repository, and is refused an address wit
   expect(existsSync(join(folder, 'other'))).toBe(false);
 }, 240_000);
 
+// The last one: it closes the window.
 test('a dropped folder takes no write, and the spool goes with the closed window', async () => {
   const application = await running();
   const call = caller(application, 'reader');

@@ -5,7 +5,7 @@ import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-ent
 import { filesOf, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
-import { zipped } from '../../../driver/plugins.ts';
+import { switchPlugin, zipped } from '../../../driver/plugins.ts';
 
 const ASKS = { capabilities: ['secrets'] };
 
@@ -49,7 +49,7 @@ test('a person installs and updates from an archive and a folder, and decides in
   expect(await install(versionOf('clock', '1.0.0', ASKS), 'Allow')).toBe('1.0.0');
   expect(await install(versionOf('third', '1.0.0', ASKS), 'Cancel')).toContain('declined');
   expect(folders(application)).toEqual(['clock', 'notes']);
-  await application.page.evaluate(`vorn.pluginsSetEnabled('notes', true)`);
+  await switchPlugin(application, 'notes', true);
   expect(await install(versionOf('clock', '2.0.0', ASKS), 'Allow')).toBe('2.0.0');
 
   const migrations = [{ domain: 'storage', direction: 'forward', from: 1, to: 2 }];

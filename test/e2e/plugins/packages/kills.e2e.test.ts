@@ -6,6 +6,7 @@ import { filesOf, READY_ENTRY, versionOf } from '#core/main/plugin-host/packages
 import { jsonOf, put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
+import { switchPlugin } from '../../../driver/plugins.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 
 /** Kills the host once, just after the first rename ("from > to") or removal ("from > ") that the pattern in `order` finds. */
@@ -46,7 +47,7 @@ const running = startOnce(async () => {
   put(secrets, Object.fromEntries(IDS.map((id) => [`${id}:a`, btoa(id)])));
   for (const id of IDS) {
     put(join(dataOf(id), 'note.txt'), `milk for ${id}`);
-    await application.page.evaluate(`vorn.pluginsSetEnabled('${id}', true)`);
+    await switchPlugin(application, id, true);
   }
   await listed(application);
   return Object.assign(application, { order, dataOf, secrets });

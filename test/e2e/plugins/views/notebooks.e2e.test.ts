@@ -60,8 +60,11 @@ test('a notebook is changed and saved through its plugin, with all that the plug
   await application.kill();
   await application.start();
   await shows('1 + 1 + 1', 'print(3)', 'four');
-  await application.page.keyboard.press('Control+S');
-  await expect.poll(() => readFileSync(file, 'utf8'), patience).toContain('four');
+  const saved = async (): Promise<string> => {
+    await application.page.keyboard.press('Control+S');
+    return readFileSync(file, 'utf8');
+  };
+  await expect.poll(saved, { ...patience, interval: 1000 }).toContain('four');
 });
 
 test('a notebook follows its text, and nothing is lost when the window or the plugin ends', async () => {

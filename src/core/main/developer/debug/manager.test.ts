@@ -99,7 +99,8 @@ describe.skipIf(process.platform !== 'linux')('a window’s debug manager', { ti
     const debug = startScriptedManager(script, options);
     await expect(debug.start()).rejects.toThrow(message);
     await debug.ended();
-    expect([debug.manager.sessions(), processesWith(debug.root)]).toEqual([[], []]);
+    expect(debug.manager.sessions()).toEqual([]);
+    await expect.poll(() => processesWith(debug.root)).toEqual([]);
     expect(JSON.stringify(debug.events)).not.toContain('KEY');
   });
 

@@ -64,7 +64,7 @@ export interface AgentContributionOwner {
   /** The started plugin that took the place of its own declaration. */
   supersededByLive: AgentContributionOwner | null;
   readonly invoke: AgentContributionInvoke;
-  readonly start: AgentContributionPublication['start'];
+  readonly start?: AgentContributionPublication['start'];
 }
 
 export interface AgentContributionPublication {
