@@ -5,7 +5,8 @@ import { expect, test, vi } from 'vitest';
 import { ledgerRecord } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { dataDirectory } from '#core/main/plugin-host/manager/data-locations.ts';
 import { stateKey } from '#core/main/workspace/store/state-directory.ts';
-import { startApplication } from '../driver/application.ts';
+import { type Application, startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
@@ -31,15 +32,14 @@ test('a ledger of an older version is upgraded, and one that the plugin itself k
   const home = makeFolder();
   const userData = join(home, '.config/Vorn');
   const builtinPackages = [(await bundleAgentPlugin(makeFolder())).folder];
-  const [upgraded, imported] = [makeProject({ 'a.txt': 'one\n' }), makeProject({ 'a.txt': 'two\n' })];
+  const [upgraded, imported] = [makeProject({ 'a.txt': 'one\n' }), makeProject({ 'b.txt': 'two\n' })];
   const ledgerOf = (folder: string): string => join(userData, 'agent-ledgers', OWNER, `${stateKey(folder)}.json`);
   const [old, legacy] = [fifthVersion('Upgraded'), fifthVersion('Imported')];
   put(ledgerOf(upgraded), old);
   const source = put(join(dataDirectory(userData, OWNER, stateKey(imported)), 'tasks/ledger.json'), legacy);
 
-  async function tasksIn(folder: string): Promise<string[]> {
-    await using application = await startApplication({ folder, home, builtinPackages });
-    const { page } = application;
+  const start = (folder: string): Promise<Application> => startApplication({ folder, home, builtinPackages });
+  async function shows({ page }: Application, task: string): Promise<void> {
     const tasks = page.getByLabel('Tasks', { exact: true }).getByRole('button');
     const panel = page.getByRole('button', { name: 'Agents', exact: true }).first();
     const retry = page.getByRole('button', { name: 'Retry', exact: true });
@@ -50,15 +50,23 @@ test('a ledger of an older version is upgraded, and one that the plugin itself k
       await tasks.first().waitFor({ timeout: 30_000 });
     };
     await vi.waitFor(look, PATIENT);
-    return await tasks.allTextContents();
+    await expect.poll(() => tasks.allTextContents(), PATIENT).toEqual([task]);
   }
 
-  expect(await tasksIn(upgraded)).toEqual(['1. Upgraded (running)']);
+  await using application = await start(upgraded);
+  await shows(application, '1. Upgraded (running)');
   expect(JSON.parse(readFileSync(ledgerOf(upgraded), 'utf8'))).toMatchObject({ schemaVersion: 8, ledgerRevision: 3 });
   const copy = join(dirname(ledgerOf(upgraded)), 'rollback', `${stateKey(upgraded)}.schema-5.json`);
   expect(readFileSync(copy, 'utf8')).toBe(old);
 
-  for (let starts = 0; starts < 2; starts += 1) expect(await tasksIn(imported)).toEqual(['1. Imported (running)']);
+  await new Editing(application).run('Open folder');
+  await application.choose(imported);
+  await application.page.getByRole('dialog').getByRole('button', { name: 'In its place' }).click();
+  await application.page.getByRole('treeitem', { name: 'b.txt' }).waitFor();
+  await shows(application, '1. Imported (running)');
+  await application.kill();
+  await using again = await start(imported);
+  await shows(again, '1. Imported (running)');
   expect(readFileSync(source, 'utf8')).toBe(legacy);
   expect(existsSync(ledgerOf(imported))).toBe(true);
 }, 900_000);

@@ -9,26 +9,42 @@ import { DEFAULT_COMMAND_TIMEOUT_MS } from '#core/renderer/plugin-host/workers/r
 import { pressLast } from '#shell/testing/press-last.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { openPlugins, switchPlugin } from '../driver/plugins.ts';
+import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
 const SLOWLY = { timeout: 60_000 };
 
 type Bridged = { readonly vorn: HostApi };
 
-async function startInstalled(changes: Partial<PluginManifest> = {}, builtinPackages?: readonly string[]) {
-  const sample = await bundleSamplePlugin('errands', makeProject(), changes);
-  const folder = makeProject({ 'open.txt': 'one\ntwo\n', 'closed.txt': 'closed\n' });
+const ERRANDS = 'sample.errands';
+const PRIVATE = 'sample.private';
+const FILES = { 'open.txt': 'one\ntwo\n', 'closed.txt': 'closed\n' };
+
+const running = startOnce(async () => {
+  const changes: Partial<PluginManifest> = { id: PRIVATE, capabilities: ['files-private'] };
+  const installed = [
+    await bundleSamplePlugin('errands', makeFolder()),
+    await bundleSamplePlugin('errands', makeFolder(), changes),
+  ];
+  const { folder: silent } = await bundleSamplePlugin('commands', makeFolder());
+  const folder = makeFolder(FILES);
   const application = await startApplication({
     folder,
-    installedPackages: [sample.folder],
-    ...(builtinPackages && { builtinPackages }),
+    installedPackages: installed.map((sample) => sample.folder),
+    builtinPackages: [silent],
   });
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder) };
+});
+
+/** What a person does with the plugin, which is off at first. */
+async function errandsOf(plugin: string) {
+  const { application, folder } = await running();
   const { page } = application;
   const editing = new Editing(application);
   const dialog = page.locator('.app-modal');
-  const switchTo = (isOn: boolean) => switchPlugin(application, sample.manifest.id, isOn);
+  const switchTo = (isOn: boolean) => switchPlugin(application, plugin, isOn);
   async function run(errands: readonly unknown[][], thinkingMs = 0) {
     await page.getByText('No errand yet').waitFor();
     await editing.run('Sample: Run errands');
@@ -39,20 +55,48 @@ async function startInstalled(changes: Partial<PluginManifest> = {}, builtinPack
     await dialog.getByRole('button', { name: 'Continue' }).click();
     return JSON.parse(report!) as { answers: unknown[]; path: string | null; mirror: string };
   }
-  return {
-    application,
-    page,
-    editing,
-    switchTo,
-    run,
-    pathOf: (name: string) => join(folder, name),
-    [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
-  };
+  return { application, page, editing, switchTo, run, pathOf: (name: string) => join(folder, name) };
 }
 
+test('private files give no right to an open one; a dialog outlasts the command’s time, silent commands don’t', async () => {
+  const { application, page, editing, switchTo, run, pathOf } = await errandsOf(PRIVATE);
+  const shown = (text: string) => page.getByText(text).filter({ visible: true }).first();
+  const path = pathOf('open.txt');
+  await openPlugins(application);
+  await editing.run('Sample: Fail');
+  await shown('The sample fails on purpose').waitFor(SLOWLY);
+  await editing.open('open.txt');
+  await switchTo(true);
+  await page.getByText('No errand yet').waitFor(SLOWLY);
+  for (let count = 0; count < 3; count++) await editing.run('Sample: Never answer');
+  const errands = [
+    ['fs.writeText', path, 'taken over\n'],
+    ['editor.replaceRangeAt', path, 0, 3, 'ONE'],
+    ['storage.getDataRoot'],
+  ];
+  const report = await run(errands, DEFAULT_COMMAND_TIMEOUT_MS + 5000);
+  expect(report).toEqual({
+    answers: [
+      expect.stringContaining('may not use'),
+      expect.stringContaining('did not declare'),
+      expect.objectContaining({ handle: expect.any(String) }),
+    ],
+    path: null,
+    mirror: '',
+  });
+  expect([readFileSync(path, 'utf8'), await editing.text.textContent()]).toEqual(['one\ntwo\n', 'onetwo']);
+
+  await editing.tab('Plugins').click();
+  await shown('left 3 calls unanswered').waitFor(SLOWLY);
+  await application.takePicture('plugin-closed');
+  await editing.run('Sample: Greet');
+  await shown('Hello from the sample').waitFor();
+  await switchTo(false);
+}, 240_000);
+
+// The last one, since it closes the window.
 test('an installed plugin works in the editors until its permission is revoked, and leaves nothing behind', async () => {
-  await using window = await startInstalled();
-  const { application, page, editing, switchTo, run, pathOf } = window;
+  const { application, page, editing, switchTo, run, pathOf } = await errandsOf(ERRANDS);
   const path = pathOf('open.txt');
   const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 3 } };
   const marks = [
@@ -95,14 +139,14 @@ test('an installed plugin works in the editors until its permission is revoked, 
   await run(marks);
   await expect.poll(shown).toEqual([true, true, true, true]);
   const { containers } = await page.evaluate(() => (globalThis as unknown as Bridged).vorn.pluginContainerCapacity());
-  process.kill(containers.find(({ plugins }) => plugins.length > 0)!.pid!, 'SIGKILL');
+  process.kill(containers.find(({ plugins }) => plugins.some(({ pluginId }) => pluginId === ERRANDS))!.pid!, 'SIGKILL');
   await expect.poll(shown).toEqual([false, false, false, false]);
   await switchTo(false);
   await switchTo(true);
   await run(marks);
 
   await openPlugins(application);
-  await page.locator('.plugin-card').getByText('Permissions', { exact: true }).click();
+  await page.locator(`.plugin-card[data-plugin="${ERRANDS}"]`).getByText('Permissions', { exact: true }).click();
   const permission = page.locator('[data-capability=files-workspace]');
   await permission.getByRole('button', { name: 'Revoke' }).click();
   await permission.getByText('Denied').waitFor();
@@ -144,41 +188,4 @@ test('an installed plugin works in the editors until its permission is revoked, 
   await page.getByText('Errands: still busy').waitFor();
   await pressLast(page.getByRole('button', { name: 'Close anyway' }));
   expect(await application.ended()).toBe(0);
-}, 240_000);
-
-test('private files give no right to an open one; a dialog outlasts the command’s time, silent commands don’t', async () => {
-  const silent = await bundleSamplePlugin('commands', makeProject());
-  await using window = await startInstalled({ id: 'sample.private', capabilities: ['files-private'] }, [silent.folder]);
-  const { application, page, editing, switchTo, run, pathOf } = window;
-  const shown = (text: string) => page.getByText(text).filter({ visible: true }).first();
-  const path = pathOf('open.txt');
-  await openPlugins(application);
-  await editing.run('Sample: Fail');
-  await shown('The sample fails on purpose').waitFor(SLOWLY);
-  await editing.open('open.txt');
-  await switchTo(true);
-  await page.getByText('No errand yet').waitFor(SLOWLY);
-  for (let count = 0; count < 3; count++) await editing.run('Sample: Never answer');
-  const errands = [
-    ['fs.writeText', path, 'taken over\n'],
-    ['editor.replaceRangeAt', path, 0, 3, 'ONE'],
-    ['storage.getDataRoot'],
-  ];
-  const report = await run(errands, DEFAULT_COMMAND_TIMEOUT_MS + 5000);
-  expect(report).toEqual({
-    answers: [
-      expect.stringContaining('may not use'),
-      expect.stringContaining('did not declare'),
-      expect.objectContaining({ handle: expect.any(String) }),
-    ],
-    path: null,
-    mirror: '',
-  });
-  expect([readFileSync(path, 'utf8'), await editing.text.textContent()]).toEqual(['one\ntwo\n', 'onetwo']);
-
-  await editing.tab('Plugins').click();
-  await shown('left 3 calls unanswered').waitFor(SLOWLY);
-  await application.takePicture('plugin-closed');
-  await editing.run('Sample: Greet');
-  await shown('Hello from the sample').waitFor();
 }, 240_000);

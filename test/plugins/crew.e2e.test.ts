@@ -2,10 +2,11 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
-import { startApplication } from '../driver/application.ts';
+import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { openPlugins } from '../driver/plugins.ts';
+import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
 const provides = { services: { provides: [{ name: 'sample.tides', version: 1 }] } };
@@ -16,7 +17,7 @@ const requires = (selection: 'single' | 'user') => ({
 function crewOf(members: Record<string, Partial<PluginManifest>>): Promise<string[]> {
   const packages = Object.entries(members).map(async ([name, changes]) => {
     const identity = { id: `sample.${name}`, name: { literal: `The ${name}` } };
-    return (await bundleSamplePlugin('crew', makeProject(), { ...identity, ...changes })).folder;
+    return (await bundleSamplePlugin('crew', makeFolder(), { ...identity, ...changes })).folder;
   });
   return Promise.all(packages);
 }
@@ -46,9 +47,11 @@ test('a plugin that throws, hangs or spins holds up only its consumer, and the w
   expect(await application.ended()).toBe(0);
 }, 240_000);
 
-test('a consumer’s command asks which provider, then runs; a second window doesn’t ask', async () => {
+const TABLES = ['a.csv', 'b.csv', 'c.csv'];
+
+const running = startOnce(async () => {
   const provider = { ...provides, activationEvents: ['onService:sample.tides'] };
-  const builtinPackages = await crewOf({
+  const crew = await crewOf({
     first: provider,
     second: provider,
     consumer: {
@@ -60,7 +63,33 @@ test('a consumer’s command asks which provider, then runs; a second window doe
       },
     },
   });
-  await using application = await startApplication({ folder: makeProject(), builtinPackages });
+  const { folder: almanac } = await bundleSamplePlugin('almanac', makeFolder());
+  const folder = makeFolder(Object.fromEntries(TABLES.map((name) => [name, `In ${name},1\n`])));
+  const home = makeFolder();
+  const startAnother = (): Promise<Application> =>
+    startApplication({ folder, home, builtinPackages: [...crew, almanac] });
+  const application = await startAnother();
+  return { application, startAnother, [Symbol.asyncDispose]: endingWith(application, folder) };
+});
+
+test('three files that are opened while their handler starts all get a tab', async () => {
+  const { application } = await running();
+  const { page } = application;
+  for (const name of TABLES) await page.getByRole('treeitem', { name }).waitFor();
+  // In one turn, so that the plugin can't have started in between.
+  await page.evaluate(`for (const row of document.querySelectorAll('[role=treeitem]'))
+    if (row.textContent.endsWith('.csv'))
+      for (const [type, detail] of [['click', 1], ['click', 2], ['dblclick', 2]])
+        row.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));`);
+  for (const name of TABLES) {
+    await new Editing(application).tab(name).click();
+    await page.locator('.plugin-file-view td', { hasText: `In ${name}` }).waitFor();
+  }
+}, 240_000);
+
+// The last one, since the end of the second instance ends processes of the first as well.
+test('a consumer’s command asks which provider, then runs; a second window doesn’t ask', async () => {
+  const { application, startAnother } = await running();
   const { page } = application;
   const go = (window: Page) => window.locator('#status-plugins').getByText('Go', { exact: true }).click();
   const ran = ['Go', 'consumer ran crew.go', 'second runs'];
@@ -70,26 +99,8 @@ test('a consumer’s command asks which provider, then runs; a second window doe
   await page.locator('.app-modal').getByText('The second').click();
   await expect.poll(linesOf(page), { timeout: 60_000 }).toEqual(ran);
 
-  await using other = await startApplication({ folder: makeProject(), home: application.home, builtinPackages });
+  await using other = await startAnother();
   const second = other.page;
   await go(second);
   await expect.poll(linesOf(second), { timeout: 60_000 }).toEqual(ran);
-}, 240_000);
-
-test('three files that are opened while their handler starts all get a tab', async () => {
-  const sample = await bundleSamplePlugin('almanac', makeProject());
-  const names = ['a.csv', 'b.csv', 'c.csv'];
-  const folder = makeProject(Object.fromEntries(names.map((name) => [name, `In ${name},1\n`])));
-  await using application = await startApplication({ folder, builtinPackages: [sample.folder] });
-  const { page } = application;
-  for (const name of names) await page.getByRole('treeitem', { name }).waitFor();
-  // In one turn, so that the plugin can't have started in between.
-  await page.evaluate(`for (const row of document.querySelectorAll('[role=treeitem]'))
-    if (row.textContent.endsWith('.csv'))
-      for (const [type, detail] of [['click', 1], ['click', 2], ['dblclick', 2]])
-        row.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));`);
-  for (const name of names) {
-    await new Editing(application).tab(name).click();
-    await page.locator('.plugin-file-view td', { hasText: `In ${name}` }).waitFor();
-  }
 }, 240_000);

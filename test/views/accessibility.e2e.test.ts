@@ -14,6 +14,7 @@ import {
   withCode,
   withSamplePlugins,
   WORKBENCH_VIEWS,
+  type WorkbenchView,
 } from './workbench-views.ts';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
@@ -64,9 +65,13 @@ test.each([
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.evaluate(axe);
     const found: Record<string, readonly string[]> = {};
+    const open = (view: WorkbenchView): Promise<void> =>
+      view.open(page, options.folder).catch((cause: unknown) => {
+        throw new Error(`${view.name} doesn't open: ${String(cause)}`, { cause });
+      });
     for (const view of views) {
       await dismissPopups(page);
-      await view.open(page, options.folder);
+      await open(view);
       const faults = await seriousFindings(page, EVERYTHING);
       const popups = await countPopups(page);
       // The next view begins with the theme that this one ends with.
@@ -74,7 +79,7 @@ test.each([
       // A list that belongs to a place in the text doesn't outlast the change.
       if ((await countPopups(page)) < popups) {
         await dismissPopups(page);
-        await view.open(page, options.folder);
+        await open(view);
       }
       const all = [...faults, ...(await seriousFindings(page, COLOURS)), ...(await keyboardFaults(page))];
       if (all.length > 0) found[view.name] = all;

@@ -558,8 +558,15 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
     name: 'code-hover',
     async open(page) {
       await caretIn(page, 'closed;');
-      await page.locator('.cm-line', { hasText: 'seal(post' }).getByText('post').first().hover();
-      await page.locator('.cm-tooltip-hover').waitFor(SLOW);
+      const word = page.locator('.cm-line', { hasText: 'seal(post' }).getByText('post').first();
+      const tooltip = page.locator('.cm-tooltip-hover');
+      // A server that is still reading the project says nothing, and is asked again when the pointer comes anew.
+      for (let visit = 0; visit < 15 && !(await tooltip.isVisible()); visit++) {
+        await page.mouse.move(0, 0);
+        await word.hover();
+        await tooltip.waitFor({ timeout: 5000 }).catch(() => undefined);
+      }
+      await tooltip.waitFor();
     },
   },
   inCode('completion', 'closed;', 'Control+Space', '.cm-tooltip-autocomplete'),

@@ -7,7 +7,8 @@ import { makeVenv } from '#core/main/developer/test/testing.ts';
 import type { Application } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeRepository } from '../../driver/fixture.ts';
+import { commitAll, makeFolder } from '../../driver/fixture.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 import { startWithOurNode, testing } from '../../driver/testing.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
 import { lacks, program } from '../../program.ts';
@@ -27,17 +28,49 @@ const FIXED = SHOP.replace('count < 0', 'count <= 0');
 const TEST = 'from shop import share\n\n\ndef test_share():\n    assert share(10, 2) == 5\n';
 const REGRESSION = 'from shop import share\n\n\ndef test_nobody():\n    assert share(10, 0) == -1\n';
 
-async function start(files: Readonly<Record<string, string>>, script: object) {
-  const folder = makeRepository({ ...files, '.gitignore': '.venv\n', 'agent-script.json': JSON.stringify(script) });
+const COVERING = 'from shop import share\n\n\ndef test_debt():\n    assert share(10, -1) == -1\n';
+const CANDIDATE = {
+  schema: 'ide.generated-test@1',
+  id: 'debt',
+  revision: '$revision',
+  testPath: 'test_debt.py',
+  runner: 'pytest',
+  source: COVERING,
+  selector: 'test_debt',
+  target: { path: 'shop.py', uncoveredLines: [3] },
+  style: { referencePath: 'test_shop.py', fixtureNames: [], naming: 'test_*' },
+};
+/** What the agent does when it is asked. */
+const SCRIPT = {
+  'debug.investigate': {
+    report: {
+      identity: '$stop',
+      summary: 'It divides by zero.',
+      hypotheses: [{ id: 'nobody', status: 'checking', title: 'Nobody shares', evidence: [{ label: 'count is 0' }] }],
+      nextSteps: [],
+      regression: { hypothesisId: 'nobody', testPath: 'test_nobody.py' },
+    },
+    files: { 'shop.py': FIXED, 'test_nobody.py': REGRESSION },
+  },
+  'cover-tests': { report: { candidateJSON: { $json: CANDIDATE } }, files: { 'test_debt.py': COVERING } },
+  'performance.optimize': { report: {}, files: { 'busy.js': BUSY.js.replace('300', '900') } },
+};
+
+const running = startOnce(async () => {
+  const files = { 'shop.py': SHOP, 'test_shop.py': TEST, 'busy.js': BUSY.js, '.gitignore': '.venv\n' };
+  const folder = commitAll(makeFolder({ ...files, 'agent-script.json': JSON.stringify(SCRIPT) }));
+  if (!lacks('systemPython')) makeVenv(program('systemPython'), folder);
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  return { folder, start: () => startWithOurNode(folder, {}, { builtinPackages: [sample] }) };
-}
+  const application = await startWithOurNode(folder, {}, { builtinPackages: [sample] });
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder) };
+});
 
 async function selectToolchain({ page }: Application, language: RegExp, name: RegExp): Promise<void> {
   await page.locator('#statusbar').getByText('Toolchains ▾').click();
   await page.getByRole('option', { name: language }).click();
   await page.getByPlaceholder('Choose a toolchain').waitFor();
-  await page.getByRole('option', { name }).first().click();
+  // Other views have lists that are closed.
+  await page.getByRole('option', { name }).filter({ visible: true }).first().click();
 }
 
 /** Lets the agent have what the program or its tests have shown. */
@@ -46,25 +79,7 @@ async function send({ page }: Application): Promise<void> {
 }
 
 test.skipIf(lacks('debugpy', 'pytest', 'systemPython'))('an agent finds why a program fails', LONG, async () => {
-  const hypothesis = { id: 'nobody', status: 'checking', title: 'Nobody shares', evidence: [{ label: 'count is 0' }] };
-  const project = await start(
-    { 'shop.py': SHOP, 'test_shop.py': TEST },
-    {
-      'debug.investigate': {
-        report: {
-          identity: '$stop',
-          summary: 'It divides by zero.',
-          hypotheses: [hypothesis],
-          nextSteps: [],
-          regression: { hypothesisId: 'nobody', testPath: 'test_nobody.py' },
-        },
-        files: { 'shop.py': FIXED, 'test_nobody.py': REGRESSION },
-      },
-    },
-  );
-  const { folder } = project;
-  makeVenv(program('systemPython'), folder);
-  await using application = await project.start();
+  const { application, folder } = await running();
   const { page, editing, panel, stoppedAt } = debugging(application);
   await editing.open('shop.py');
   await selectToolchain(application, /Python/, /\.venv/);
@@ -86,28 +101,12 @@ test.skipIf(lacks('debugpy', 'pytest', 'systemPython'))('an agent finds why a pr
   await editing.text.focus();
   await page.keyboard.press('Control+s');
   await expect.poll(() => readFileSync(join(folder, 'shop.py'), 'utf8'), PATIENT).toBe(FIXED);
+  await page.keyboard.press('Shift+F5');
+  await editing.text.locator('.cm-debug-line').waitFor({ state: 'detached', ...PATIENT });
 });
 
 test.skipIf(lacks('pytest', 'pytestCov', 'systemPython'))('an agent covers a line', LONG, async () => {
-  const source = 'from shop import share\n\n\ndef test_debt():\n    assert share(10, -1) == -1\n';
-  const candidate = {
-    schema: 'ide.generated-test@1',
-    id: 'debt',
-    revision: '$revision',
-    testPath: 'test_debt.py',
-    runner: 'pytest',
-    source,
-    selector: 'test_debt',
-    target: { path: 'shop.py', uncoveredLines: [3] },
-    style: { referencePath: 'test_shop.py', fixtureNames: [], naming: 'test_*' },
-  };
-  const project = await start(
-    { 'shop.py': SHOP, 'test_shop.py': TEST },
-    { 'cover-tests': { report: { candidateJSON: { $json: candidate } }, files: { 'test_debt.py': source } } },
-  );
-  const { folder } = project;
-  makeVenv(program('systemPython'), folder);
-  await using application = await project.start();
+  const { application, folder } = await running();
   const { page, editing, summary, ...person } = testing(application);
   await editing.open('shop.py');
   await selectToolchain(application, /Python/, /\.venv/);
@@ -125,16 +124,12 @@ test.skipIf(lacks('pytest', 'pytestCov', 'systemPython'))('an agent covers a lin
   await application.takePicture('agent-coverage');
   await mark.click({ button: 'right' });
   await page.getByRole('button', { name: 'Apply', exact: true }).click(PATIENT);
-  await expect.poll(() => readFileSync(join(folder, 'test_debt.py'), 'utf8'), PATIENT).toBe(source);
+  await expect.poll(() => readFileSync(join(folder, 'test_debt.py'), 'utf8'), PATIENT).toBe(COVERING);
   await summary.getByText(/1 passed, 0 failed.*test_debt\.py/).waitFor(PATIENT);
 });
 
 test('a change that makes a program slower is not offered as a speedup', LONG, async () => {
-  const project = await start(
-    { 'busy.js': BUSY.js },
-    { 'performance.optimize': { report: {}, files: { 'busy.js': BUSY.js.replace('300', '900') } } },
-  );
-  await using application = await project.start();
+  const { application, folder } = await running();
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('busy.js');
@@ -148,5 +143,5 @@ test('a change that makes a program slower is not offered as a speedup', LONG, a
   await page.getByRole('status').getByText('Improvement not confirmed').waitFor({ timeout: 180_000 });
   await application.takePicture('agent-speedup');
   expect(await page.getByRole('button', { name: /^Apply/ }).count()).toBe(0);
-  expect(readFileSync(join(project.folder, 'busy.js'), 'utf8')).toBe(BUSY.js);
+  expect(readFileSync(join(folder, 'busy.js'), 'utf8')).toBe(BUSY.js);
 });

@@ -5,7 +5,8 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { linkESLint, WITH_ESLINT } from '../../driver/eslint.ts';
-import { makeFolder, makeRepository } from '../../driver/fixture.ts';
+import { commitAll, makeFolder } from '../../driver/fixture.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
 
 const PATIENT = { timeout: 60_000 };
@@ -30,20 +31,46 @@ const SCRIPT = {
       ],
     },
   },
+  'run.explain-failure': {
+    report: {
+      cause: 'code',
+      explanation: '<b>There are no apples.</b>',
+      sources: [],
+      commands: [
+        {
+          id: 'one',
+          command: 'echo ripe > apples',
+          cwd: '$request.origin.projectId',
+          shell: '/bin/sh',
+          explanation: 'Grow some.',
+          changesEnvironment: false,
+        },
+      ],
+      configurationFix: null,
+    },
+  },
 };
+const HARVEST = { label: 'harvest', type: 'process', command: 'cat', args: ['apples'] };
 
-test('an agent explains and fixes a problem, and proposes how the project is run', { timeout: 400_000 }, async () => {
-  const folder = makeRepository({
+const running = startOnce(async () => {
+  const folder = makeFolder({
     'eslint.config.mjs': "export default [{ files: ['**/*.js'], rules: { 'no-var': 'error' } }];\n",
     'a.js': 'export var a = 1;\n',
     'package.json': '{ "type": "module", "scripts": { "start": "node a.js" } }\n',
     '.gitignore': 'node_modules\n',
     '.vscode/launch.json': LAUNCH,
+    '.vscode/tasks.json': JSON.stringify({ version: '2.0.0', tasks: [HARVEST] }),
     'agent-script.json': JSON.stringify(SCRIPT),
   });
+  commitAll(folder);
   linkESLint(folder);
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startApplication({ ...WITH_ESLINT, folder, builtinPackages: [sample] });
+  const application = await startApplication({ ...WITH_ESLINT, folder, builtinPackages: [sample] });
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder) };
+});
+
+test('an agent explains and fixes a problem, and proposes how the project is run', { timeout: 400_000 }, async () => {
+  const { application, folder } = await running();
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.js');
@@ -83,24 +110,7 @@ test('an agent explains and fixes a problem, and proposes how the project is run
 });
 
 test('an agent explains why a task failed, and its command runs only at a click', { timeout: 400_000 }, async () => {
-  const harvest = { label: 'harvest', type: 'process', command: 'cat', args: ['apples'] };
-  const command = { id: 'one', command: 'echo ripe > apples', cwd: '$request.origin.projectId', shell: '/bin/sh' };
-  const folder = makeRepository({
-    '.vscode/tasks.json': JSON.stringify({ version: '2.0.0', tasks: [harvest] }),
-    'agent-script.json': JSON.stringify({
-      'run.explain-failure': {
-        report: {
-          cause: 'code',
-          explanation: '<b>There are no apples.</b>',
-          sources: [],
-          commands: [{ ...command, explanation: 'Grow some.', changesEnvironment: false }],
-          configurationFix: null,
-        },
-      },
-    }),
-  });
-  const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { application, folder } = await running();
   const { page } = application;
   const editing = new Editing(application);
   const why = page.getByRole('button', { name: 'Why the run failed' });

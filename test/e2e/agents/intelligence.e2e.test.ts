@@ -4,9 +4,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeProject } from '../../driver/fixture.ts';
+import { makeFolder } from '../../driver/fixture.ts';
 import { startLocalService } from '../../driver/local-service.ts';
 import { patience } from '../../driver/shell-terminal.ts';
+import { endingWith, startOnce } from '../../driver/start-once.ts';
 import { program } from '../../program.ts';
 
 const long = { timeout: 300_000 };
@@ -38,7 +39,22 @@ const PROJECT = {
   'tide.py': 'def ebb(level):\n    """Lowers the water in the harbour."""\n    return level - 1\n',
   '.gitignore': 'made/\n',
   'made/bundle.ts': 'export function seal(letter: string) { return letter; } // envelope\n',
+  'go.mod': 'module tide\n\ngo 1.19\n',
+  'moon.go':
+    'package tide\n\n// Pull attracts the ocean towards the moon.\nfunc Pull(ocean int) int { return ocean + 1 }\n',
 };
+
+const running = startOnce(async () => {
+  const folder = makeFolder(PROJECT);
+  for (const args of [
+    ['init', '-q'],
+    ['add', '.'],
+    ['commit', '-qm', 'Seal letters'],
+  ])
+    execFileSync(program('git'), ['-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], { cwd: folder });
+  const application = await startApplication({ folder });
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder) };
+});
 
 test(
   'with a service of embeddings code is found by what it does, no file being open',
@@ -47,13 +63,7 @@ test(
     service = await startEmbeddings();
     program('go');
     program('gopls');
-    const folder = makeProject({
-      ...PROJECT,
-      'go.mod': 'module tide\n\ngo 1.19\n',
-      'moon.go':
-        'package tide\n\n// Pull attracts the ocean towards the moon.\nfunc Pull(ocean int) int { return ocean + 1 }\n',
-    });
-    await using application = await startApplication({ folder });
+    const { application } = await running();
     const { page } = application;
     const ask = async (query: string): Promise<void> => {
       await page.keyboard.press('Escape');
@@ -116,21 +126,16 @@ test(
     await page.locator('.cm-activeLine', { hasText: 'Pull' }).waitFor();
     expect(await page.evaluate('getSelection().toString()')).toBe('');
     expect(service.requests.some(({ body }) => body.includes('bundle'))).toBe(false);
+    application.changeSettings({ 'ai.semanticIndex': null });
   },
 );
 
 test('“why” tells the commits of a symbol, and layers show what changed and what tests reach', long, async () => {
-  const folder = makeProject({ 'a.ts': PROJECT['src/letters.ts'] });
-  const git = (...args: string[]) =>
-    execFileSync(program('git'), ['-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], { cwd: folder });
-  git('init', '-q');
-  git('add', '.');
-  git('commit', '-qm', 'Seal letters');
-  writeFileSync(join(folder, 'lcov.info'), 'SF:a.ts\nDA:2,4\nDA:3,0\nend_of_record\n');
-  await using application = await startApplication({ folder });
+  const { application, folder } = await running();
+  writeFileSync(join(folder, 'lcov.info'), 'SF:src/letters.ts\nDA:2,4\nDA:3,0\nend_of_record\n');
   const { page } = application;
   const editing = new Editing(application);
-  await editing.open('a.ts');
+  await editing.open('letters.ts');
   await editing.text.getByText('return').click();
   await page.keyboard.press('Alt+Shift+F1');
   const peek = page.getByRole('region', { name: 'Why “seal” is so' });
@@ -139,7 +144,7 @@ test('“why” tells the commits of a symbol, and layers show what changed and 
   await peek.getByRole('button', { name: 'Ada: Seal letters' }).click();
   await page.locator('.commit-content', { hasText: 'envelope' }).waitFor();
 
-  await editing.open('a.ts');
+  await editing.open('letters.ts');
   await editing.run('Import coverage report');
   await application.choose(join(folder, 'lcov.info'));
   await page.locator('.cm-code-lens', { hasText: '50% covered' }).waitFor();
@@ -147,32 +152,46 @@ test('“why” tells the commits of a symbol, and layers show what changed and 
     await editing.run('Code layers');
     await page.locator('.quick-pick-item', { hasText: layer }).click();
   }
-  await page.locator('.cm-code-layers-legend', { hasText: 'Recent changes' }).waitFor();
-  await page.locator('.cm-code-layers-legend', { hasText: 'Test coverage: 0–100%' }).waitFor();
+  await page.locator('.cm-code-layers-legend:visible', { hasText: 'Recent changes' }).waitFor();
+  await page.locator('.cm-code-layers-legend:visible', { hasText: 'Test coverage: 0–100%' }).waitFor();
   await editing.run('Code layers');
   await page.locator('.quick-pick-item', { hasText: 'Test failures' }).click();
-  await page.locator('.cm-code-layers-legend', { hasText: 'Test failures: nothing in this file' }).waitFor();
+  await page.locator('.cm-code-layers-legend:visible', { hasText: 'Test failures: nothing in this file' }).waitFor();
   await application.takePicture('intelligence-layers');
   await page.getByRole('button', { name: 'Hide all layers' }).click();
-  await page.locator('.cm-code-layers-legend').waitFor({ state: 'detached' });
+  await page.locator('.cm-code-layers-legend:visible').waitFor({ state: 'detached' });
 });
 
 test('without an agent plugin nothing is offered that needs one, in both languages', long, async () => {
-  const folder = makeProject({ 'a.ts': 'const level: number = "high";\n' });
+  const { application, folder } = await running();
+  const { page } = application;
+  writeFileSync(join(folder, 'level.ts'), 'const level: number = "high";\n');
   for (const [language, layers, proposals] of [
-    ['en', 'Code layers', 'Propose run'],
     ['ru', 'Слои кода', 'Предложить конфигурации'],
+    ['en', 'Code layers', 'Propose run'],
   ] as const) {
-    await using application = await startApplication({ folder, settings: { language } });
-    const { page } = application;
-    await page.getByRole('treeitem', { name: 'a.ts' }).dblclick();
-    await page.locator('.cm-lsp-diagnostic-error').first().hover();
+    application.changeSettings({ language });
+    const input = page.locator('.quick-pick-input');
+    const command = (name: string) => page.locator('.quick-pick-item', { hasText: name }).first();
+    const isThere = async (): Promise<boolean> => {
+      await page.keyboard.press('Escape');
+      await page.keyboard.press('Control+p');
+      await input.fill(`>${layers}`);
+      return await command(layers)
+        .waitFor({ timeout: 2000 })
+        .then(
+          () => true,
+          () => false,
+        );
+    };
+    await expect.poll(isThere, patience).toBe(true);
+    await input.fill(`>${proposals}`);
+    await command(layers).waitFor({ state: 'detached' });
+    expect(await command(proposals).count()).toBe(0);
+    await page.keyboard.press('Escape');
+    await page.getByRole('treeitem', { name: 'level.ts' }).dblclick();
+    await page.locator('.cm-lsp-diagnostic-error:visible').first().hover();
     await page.locator('.cm-tooltip').first().waitFor();
     expect(await page.locator('.cm-tooltip [data-icon=sparkle], .problems-assistant').count()).toBe(0);
-    await page.keyboard.press('Control+p');
-    await page.locator('.quick-pick-input').fill(`>${layers}`);
-    await page.locator('.quick-pick-item', { hasText: layers }).first().waitFor();
-    await page.locator('.quick-pick-input').fill(`>${proposals}`);
-    await expect.poll(() => page.locator('.quick-pick-item', { hasText: proposals }).count()).toBe(0);
   }
 });

@@ -88,6 +88,8 @@ class Plugins {
     await this.show();
     for (const id of ids) await this.card(id).getByRole('switch').uncheck();
     await expect.poll(async () => (await this.capacity()).containers, SLOWLY).toEqual([]);
+    // The process ends before the change is stored.
+    for (const id of ids) await this.card(id).locator('[role=switch]:enabled:not(:checked)').waitFor(SLOWLY);
   }
 
   async decide(id: string, capability: string, button: 'Allow' | 'Revoke'): Promise<void> {
