@@ -22,16 +22,8 @@ const LONG = { timeout: 600_000 };
 
 const PROJECT = {
   'package.json': JSON.stringify({ devDependencies: { vitest: '*' } }),
-  // Else the server would read the types of Vitest and of the whole browser.
-  'tsconfig.json': JSON.stringify({
-    compilerOptions: { allowJs: true, lib: ['es2022'], types: [], noResolve: true },
-  }),
   'notes.txt': 'a note\n',
-  'tides.ts': `declare function setInterval(act: () => unknown, ms: number): void;
-let height: number = 3;
-height += 1;
-setInterval(() => height, 1000);
-`,
+  'tides.ts': `let height: number = 3;\nheight += 1;\nsetInterval(() => height, 1000);\n`,
   'broken.ts': `const depth: number = 'deep';\n`,
   'endless.test.js': `import { writeFileSync } from 'node:fs';
 import { it } from 'vitest';

@@ -16,14 +16,7 @@ const openProject = projectsInTurn((folder) => startWithOurNode(folder));
 const TYPESCRIPT = {
   'package.json': JSON.stringify({ type: 'module', devDependencies: { vitest: '*', '@vitest/coverage-v8': '*' } }),
   'tsconfig.json': JSON.stringify({
-    compilerOptions: {
-      strict: true,
-      module: 'nodenext',
-      noEmit: true,
-      allowImportingTsExtensions: true,
-      lib: ['es2022'],
-      types: ['node'],
-    },
+    compilerOptions: { strict: true, module: 'nodenext', noEmit: true, allowImportingTsExtensions: true },
     include: ['src'],
   }),
   'src/tides.ts': `export interface Tide {

@@ -3,13 +3,13 @@ import { createRequire } from 'node:module';
 import type { AxeResults } from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { type ApplicationOptions, startApplication } from '../driver/application.ts';
-import { startOnce } from '../driver/start-once.ts';
+import { startApplication } from '../driver/application.ts';
 import { faultsFromView, faultsThroughPluginView } from './keyboard.ts';
 import { paint } from './theme.ts';
 import {
   DEVELOPER_VIEWS,
   dismissPopups,
+  makeTideProject,
   PLUGIN_VIEWS,
   withCode,
   withSamplePlugins,
@@ -45,36 +45,28 @@ async function seriousFindings(page: Page, rules: object): Promise<readonly stri
     );
 }
 
-const themeOf = (page: Page): Promise<string | null> => page.locator('html').getAttribute('data-theme-id');
-
 const countPopups = (page: Page): Promise<number> =>
   page.locator('[role=listbox], [role=menu], [role=dialog]').filter({ visible: true }).count();
 
-/** One application for all views of an owner, and of those who need no more than it has. */
-const showing = (prepare: () => Promise<ApplicationOptions & { readonly folder: string }>) =>
-  startOnce(async () => {
+/** One application shows all views of an owner, each of them in both themes. */
+test.each([
+  ['the workbench', WORKBENCH_VIEWS, () => ({ folder: makeTideProject() }), () => []],
+  ['a plugin', PLUGIN_VIEWS, withSamplePlugins, faultsThroughPluginView],
+  ['the developer tools', DEVELOPER_VIEWS, withCode, faultsFromView],
+] as const)(
+  'no view of %s has a serious fault for assistive technology or the keyboard, in a dark and a light theme',
+  async (_owner, views, prepare, keyboardFaults) => {
     const options = await prepare();
-    const application = await startApplication({ ...options, settings: { theme: 'vorn-dark' } });
+    const themes = ['vorn-dark', 'light-modern'];
+    await using application = await startApplication({ ...options, settings: { theme: themes[0] } });
     const { page } = application;
     await page.locator('#file-tree .tree-row').first().waitFor();
     // Colours on their way to others are no fault.
     await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.evaluate(axe);
-    return Object.assign(application, { folder: options.folder });
-  });
-const withPlugins = showing(withSamplePlugins);
-
-test.each([
-  ['the developer tools', DEVELOPER_VIEWS, showing(withCode), faultsFromView],
-  ['the workbench', WORKBENCH_VIEWS, withPlugins, () => []],
-  ['a plugin', PLUGIN_VIEWS, withPlugins, faultsThroughPluginView],
-] as const)(
-  'no view of %s has a serious fault for assistive technology or the keyboard, in a dark and a light theme',
-  async (_owner, views, running, keyboardFaults) => {
-    const { page, folder } = await running();
     const found: Record<string, readonly string[]> = {};
     const open = (view: WorkbenchView): Promise<void> =>
-      view.open(page, folder).catch((cause: unknown) => {
+      view.open(page, options.folder).catch((cause: unknown) => {
         throw new Error(`${view.name} doesn't open: ${String(cause)}`, { cause });
       });
     for (const view of views) {
@@ -83,7 +75,7 @@ test.each([
       const faults = await seriousFindings(page, EVERYTHING);
       const popups = await countPopups(page);
       // The next view begins with the theme that this one ends with.
-      await paint(page, (await themeOf(page)) === 'vorn-dark' ? 'light-modern' : 'vorn-dark');
+      await paint(page, themes.reverse()[0]!);
       // A list that belongs to a place in the text doesn't outlast the change.
       if ((await countPopups(page)) < popups) {
         await dismissPopups(page);

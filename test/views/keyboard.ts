@@ -36,11 +36,6 @@ const LOOK = `(() => {
     met.add(focused);
     everMet.add(focused);
   }
-  // The rest of the way was walked before when it joins one that led to the title bar.
-  const led = (globalThis.led ??= new WeakSet());
-  const joins = !isMet && met.size > 1 && led.has(focused);
-  met.leadsOn ||= joins || met.has(document.getElementById('titlebar-menu'));
-  if (met.leadsOn) for (const one of met) led.add(one);
   const isModal = focused.closest('[aria-modal=true], dialog, [role=menu], .quick-pick') !== null;
   const takers = document.querySelectorAll('a, button, input, select, textarea, summary, iframe, [tabindex], [contenteditable]');
   return {
@@ -49,7 +44,7 @@ const LOOK = `(() => {
     isInPluginView: focused.closest('.plugin-view, .plugin-view-failure, .notebook') !== null,
     isInside,
     isMet,
-    isFree: isModal || met.leadsOn,
+    isFree: isModal || met.has(document.getElementById('titlebar-menu')),
     isMoreLeft: [...takers].some(
       (one) => one.tabIndex >= 0 && !everMet.has(one) && !one.disabled && one.checkVisibility({ visibilityProperty: true }),
     ),
