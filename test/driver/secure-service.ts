@@ -10,10 +10,7 @@ import { program } from '../program.ts';
 import { makeFolder } from './fixture.ts';
 
 /** A web service on loopback over HTTPS, and the file of the certificate to trust. `atEnd` is told how to end it. */
-export async function startSecureService(
-  answer: RequestListener,
-  atEnd: (end: () => void) => void = onTestFinished,
-) {
+export async function startSecureService(answer: RequestListener, atEnd: (end: () => void) => void = onTestFinished) {
   const folder = makeFolder();
   atEnd(() => rmSync(folder, { recursive: true, force: true }));
   const request = 'req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /CN=127.0.0.1';

@@ -45,55 +45,61 @@ async function update(application: Application, folder: string, isWarned = true)
   return await outcome;
 }
 
-test('data older than its package is migrated first; an update carries a note, a setting and a secret over, and a removal exports the secret and keeps the note', long, async () => {
-  const { application, folder } = await running();
-  const { page, userData } = application;
-  const data = dataDirectory(userData, 'notes', stateKey(folder));
-  const project = join(userData, 'workspaces', stateKey(folder));
-  const secrets = put(join(project, 'secrets.json'), { 'notes:token': 'c2VhbGVk' });
-  const note = put(join(data, 'note.txt'), 'milk');
-  // Of an older version: the plugin is held until they are migrated.
-  await switchPlugin(application, 'notes', true);
-  await expect.poll(() => pluginVersions(application), { timeout: 60_000 }).toEqual(['notes 2.0.0']);
-  expect(readFileSync(note, 'utf8')).toBe('milk!');
-  const before = filesOf(dirname(data));
+test(
+  'data older than its package is migrated first; an update carries a note, a setting and a secret over, and a removal exports the secret and keeps the note',
+  long,
+  async () => {
+    const { application, folder } = await running();
+    const { page, userData } = application;
+    const data = dataDirectory(userData, 'notes', stateKey(folder));
+    const project = join(userData, 'workspaces', stateKey(folder));
+    const secrets = put(join(project, 'secrets.json'), { 'notes:token': 'c2VhbGVk' });
+    const note = put(join(data, 'note.txt'), 'milk');
+    // Of an older version: the plugin is held until they are migrated.
+    await switchPlugin(application, 'notes', true);
+    await expect.poll(() => pluginVersions(application), { timeout: 60_000 }).toEqual(['notes 2.0.0']);
+    expect(readFileSync(note, 'utf8')).toBe('milk!');
+    const before = filesOf(dirname(data));
 
-  const failing = migrating(3, `await context.storage.remove('note.txt'); throw new Error('no');`);
-  expect(await update(application, failing)).toContain('migration_failed');
-  expect(await pluginVersions(application)).toEqual(['notes 2.0.0']);
-  expect(filesOf(dirname(data))).toEqual(before);
+    const failing = migrating(3, `await context.storage.remove('note.txt'); throw new Error('no');`);
+    expect(await update(application, failing)).toContain('migration_failed');
+    expect(await pluginVersions(application)).toEqual(['notes 2.0.0']);
+    expect(filesOf(dirname(data))).toEqual(before);
 
-  await using server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const next = migrating(
-    3,
-    `const note = await context.storage.read('note.txt');
+    await using server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const next = migrating(
+      3,
+      `const note = await context.storage.read('note.txt');
     const network = await fetch('http://127.0.0.1:${(server.address() as AddressInfo).port}/', { mode: 'no-cors' }).then(() => 'reached', () => 'none');
     await context.storage.write('notes/all.json', JSON.stringify([note, context.from.storage, network]));
     await context.storage.remove('note.txt');
     await context.secrets.rebind('token', 'account:token');
     return { settings: { ...context.settings, layout: 'list' } };`,
-  );
-  expect(await update(application, next)).toBe('3.0.0');
-  expect(await pluginVersions(application)).toEqual(['notes 3.0.0']);
-  const migrated = { [join('notes', 'all.json')]: '["milk!",2,"none"]' };
-  expect(filesOf(data)).toEqual(migrated);
-  expect(jsonOf(secrets)).toEqual({ 'notes:account:token': 'c2VhbGVk' });
-  expect(jsonOf(join(project, 'settings.json'))).toMatchObject({ plugins: { notes: { config: { layout: 'list' } } } });
-  expect(await update(application, secondNotes(), false)).toContain('storage_schema_newer');
+    );
+    expect(await update(application, next)).toBe('3.0.0');
+    expect(await pluginVersions(application)).toEqual(['notes 3.0.0']);
+    const migrated = { [join('notes', 'all.json')]: '["milk!",2,"none"]' };
+    expect(filesOf(data)).toEqual(migrated);
+    expect(jsonOf(secrets)).toEqual({ 'notes:account:token': 'c2VhbGVk' });
+    expect(jsonOf(join(project, 'settings.json'))).toMatchObject({
+      plugins: { notes: { config: { layout: 'list' } } },
+    });
+    expect(await update(application, secondNotes(), false)).toContain('storage_schema_newer');
 
-  const exported = join(makeFolder(), 'secrets.json');
-  const removal = page.evaluate(`vorn.pluginsUninstall('notes', 'export', 'retain')`);
-  await application.choose(exported);
-  expect(await removal).toBe(true);
-  expect(await pluginVersions(application)).toEqual([]);
-  expect(statSync(exported).mode & 0o777).toBe(0o600);
-  expect(readFileSync(exported, 'utf8')).toContain('notes:account:token');
-  expect(jsonOf(secrets)).toEqual({});
-  expect(readdirSync(dirname(data))).toEqual([]);
-  expect(Object.values(filesOf(join(userData, 'plugin-tombstones')))).toEqual(Object.values(migrated));
-  expect(existsSync(join(userData, 'plugins', 'notes'))).toBe(false);
-});
+    const exported = join(makeFolder(), 'secrets.json');
+    const removal = page.evaluate(`vorn.pluginsUninstall('notes', 'export', 'retain')`);
+    await application.choose(exported);
+    expect(await removal).toBe(true);
+    expect(await pluginVersions(application)).toEqual([]);
+    expect(statSync(exported).mode & 0o777).toBe(0o600);
+    expect(readFileSync(exported, 'utf8')).toContain('notes:account:token');
+    expect(jsonOf(secrets)).toEqual({});
+    expect(readdirSync(dirname(data))).toEqual([]);
+    expect(Object.values(filesOf(join(userData, 'plugin-tombstones')))).toEqual(Object.values(migrated));
+    expect(existsSync(join(userData, 'plugins', 'notes'))).toBe(false);
+  },
+);
 
 const keptTexts = ({ page }: Application) => page.locator('.plugin-retained-row');
 const card = ({ page }: Application) => page.locator('.plugin-card[data-plugin="sample.almanac"]');

@@ -212,25 +212,29 @@ async function readCopy(application: Application, root: unknown, name: string): 
   expect(filesBelow(join(application.userData, 'plugin-spool'))).not.toEqual([]);
 }
 
-test('a plugin fills a database and sums it in the selected Python; all that it holds ends with the page', long, async () => {
-  program('ipykernel');
-  const { application, folder, spool } = await running();
-  await choosePython(application);
-  await new Editing(application).run('Sample: Sum the ledger');
+test(
+  'a plugin fills a database and sums it in the selected Python; all that it holds ends with the page',
+  long,
+  async () => {
+    program('ipykernel');
+    const { application, folder, spool } = await running();
+    await choosePython(application);
+    await new Editing(application).run('Sample: Sum the ledger');
 
-  await expect
-    .poll(() => JSON.parse(readFileSync(join(folder, 'report.json'), 'utf8')), patience)
-    .toEqual({ sum: '42', outside: 'root_escape', remote: 'plugin_principal_denied' });
-  const kernels = processesWith('ipykernel_launcher').filter((pid) => folderOf(pid) === folder);
-  const started = [...kernels, ...kernels.map((pid) => parentOf(pid)!)];
-  expect(started).toHaveLength(2);
-  const { root } = await callerFor(application, 'reader')('locateInRoots', folder, 'PRINCIPAL');
-  await readCopy(application, root, 'dot.png');
-  await application.page.evaluate('void setTimeout(() => location.reload())');
-  await expect.poll(() => started.map(commandLine).join(''), patience).toBe('');
-  await expect.poll(() => filesBelow(spool), patience).toEqual([]);
-  await application.join();
-});
+    await expect
+      .poll(() => JSON.parse(readFileSync(join(folder, 'report.json'), 'utf8')), patience)
+      .toEqual({ sum: '42', outside: 'root_escape', remote: 'plugin_principal_denied' });
+    const kernels = processesWith('ipykernel_launcher').filter((pid) => folderOf(pid) === folder);
+    const started = [...kernels, ...kernels.map((pid) => parentOf(pid)!)];
+    expect(started).toHaveLength(2);
+    const { root } = await callerFor(application, 'reader')('locateInRoots', folder, 'PRINCIPAL');
+    await readCopy(application, root, 'dot.png');
+    await application.page.evaluate('void setTimeout(() => location.reload())');
+    await expect.poll(() => started.map(commandLine).join(''), patience).toBe('');
+    await expect.poll(() => filesBelow(spool), patience).toEqual([]);
+    await application.join();
+  },
+);
 
 // The last one: it closes the window.
 test('a dropped folder takes no write, and the copies of its files go with the closed window', long, async () => {

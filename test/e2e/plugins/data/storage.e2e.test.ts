@@ -151,7 +151,7 @@ test('a plugin hears of the files that it follows, of saves and of the theme', l
   const { page } = application;
   const editing = new Editing(application);
   await page.getByRole('treeitem', { name: 'a.txt' }).waitFor();
-  const lines = page.locator('[data-plugin-view="soundings"]').getByRole('log').locator('p');
+  const lines = page.getByRole('log').locator('p');
   await openPanel(page.locator('[data-panel-key="sample.soundings:soundings"]'), lines.first());
   const heard = () => lines.allInnerTexts();
   const started = ['folders 1', expect.stringMatching(/^theme /)];
@@ -174,38 +174,42 @@ test('a plugin hears of the files that it follows, of saves and of the theme', l
   await application.takePicture('plugin-subscriptions');
 });
 
-test('a note, a setting and a typed secret that were saved together outlast a crash amid the next save, and so do settings in a damaged file', long, async () => {
-  const { application, order } = await running();
-  const { panel, press, says } = await vaultOf(application, 'Found: no note, 0 saves, no token');
-  await panel.getByLabel('Note').fill('High water');
-  await press('Save');
-  await says('secret_empty: no note, 0 saves, no token');
+test(
+  'a note, a setting and a typed secret that were saved together outlast a crash amid the next save, and so do settings in a damaged file',
+  long,
+  async () => {
+    const { application, order } = await running();
+    const { panel, press, says } = await vaultOf(application, 'Found: no note, 0 saves, no token');
+    await panel.getByLabel('Note').fill('High water');
+    await press('Save');
+    await says('secret_empty: no note, 0 saves, no token');
 
-  await panel.getByLabel('Token').fill(TOKEN);
-  await press('Save');
-  await says('Save done: High water, 1 saves, a token');
-  expect(await panel.getByLabel('Token').inputValue()).toBe('');
+    await panel.getByLabel('Token').fill(TOKEN);
+    await press('Save');
+    await says('Save done: High water, 1 saves, a token');
+    expect(await panel.getByLabel('Token').inputValue()).toBe('');
 
-  const { run, field, openSettings, say, stored } = dialsOf(application);
-  await run('Sample: Turn a dial');
-  await expect.poll(() => stored()?.config.level, patience).toBe(8);
-  const sealed = secretsOf(application);
-  await saveUntilKilled(application, order, 'Low water', 'plugin-storage-journal/');
-  const files = globSync(join(application.userData, '**')).filter((file) =>
-    statSync(file, { throwIfNoEntry: false })?.isFile(),
-  );
-  expect(files.filter((file) => readFileSync(file).includes(TOKEN))).toEqual([]);
-  const { file, content, config } = stored()!;
-  Object.assign(config, { label: { toString: 1 }, lit: 'yes' });
-  writeFileSync(file, JSON.stringify(content));
+    const { run, field, openSettings, say, stored } = dialsOf(application);
+    await run('Sample: Turn a dial');
+    await expect.poll(() => stored()?.config.level, patience).toBe(8);
+    const sealed = secretsOf(application);
+    await saveUntilKilled(application, order, 'Low water', 'plugin-storage-journal/');
+    const files = globSync(join(application.userData, '**')).filter((file) =>
+      statSync(file, { throwIfNoEntry: false })?.isFile(),
+    );
+    expect(files.filter((file) => readFileSync(file).includes(TOKEN))).toEqual([]);
+    const { file, content, config } = stored()!;
+    Object.assign(config, { label: { toString: 1 }, lit: 'yes' });
+    writeFileSync(file, JSON.stringify(content));
 
-  await application.start();
-  await openVault(application, 'Found: High water, 1 saves, a token');
-  expect(secretsOf(application)).toBe(sealed);
-  await openSettings();
-  expect(await field('Dial level').inputValue()).toBe('8');
-  await say('Dials: plain, 8, false; heard: nothing');
-});
+    await application.start();
+    await openVault(application, 'Found: High water, 1 saves, a token');
+    expect(secretsOf(application)).toBe(sealed);
+    await openSettings();
+    expect(await field('Dial level').inputValue()).toBe('8');
+    await say('Dials: plain, 8, false; heard: nothing');
+  },
+);
 
 test.for([
   ['its note', 'today\\.txt$'],
@@ -222,31 +226,35 @@ test.for([
   expect(secretsOf(application)).not.toBe(sealed);
 });
 
-test('what is stored for one project is not there in another, which imports a token once the person agrees', long, async () => {
-  const { application, other } = await running();
-  let vault = await vaultOf(application);
-  await vault.panel.getByLabel('Note').fill('High water');
-  await vault.panel.getByLabel('Token').fill(TOKEN);
-  await vault.press('Save');
-  await vault.says('Save done: High water');
+test(
+  'what is stored for one project is not there in another, which imports a token once the person agrees',
+  long,
+  async () => {
+    const { application, other } = await running();
+    let vault = await vaultOf(application);
+    await vault.panel.getByLabel('Note').fill('High water');
+    await vault.panel.getByLabel('Token').fill(TOKEN);
+    await vault.press('Save');
+    await vault.says('Save done: High water');
 
-  await application.changeProject(other);
-  vault = await vaultOf(application, 'Found: no note, 0 saves, no token');
-  await vault.press('Import');
-  await application.answer('Cancel');
-  await vault.says('secret_import_declined: no note, 0 saves, no token');
-  await vault.press('Import');
-  await application.answer('Import');
-  await vault.says('Import done: no note, 0 saves, a token');
+    await application.changeProject(other);
+    vault = await vaultOf(application, 'Found: no note, 0 saves, no token');
+    await vault.press('Import');
+    await application.answer('Cancel');
+    await vault.says('secret_import_declined: no note, 0 saves, no token');
+    await vault.press('Import');
+    await application.answer('Import');
+    await vault.says('Import done: no note, 0 saves, a token');
 
-  const secrets = join(application.userData, 'workspaces', stateKey(other), 'secrets.json');
-  const before = readFileSync(secrets, 'utf8');
-  writeFileSync(join(other, 'token.txt'), 'another\n');
-  await vault.press('Import as a draft');
-  await application.answer('Import');
-  await vault.says('Import as a draft done');
-  expect(readFileSync(secrets, 'utf8')).not.toBe(before);
-});
+    const secrets = join(application.userData, 'workspaces', stateKey(other), 'secrets.json');
+    const before = readFileSync(secrets, 'utf8');
+    writeFileSync(join(other, 'token.txt'), 'another\n');
+    await vault.press('Import as a draft');
+    await application.answer('Import');
+    await vault.says('Import as a draft done');
+    expect(readFileSync(secrets, 'utf8')).not.toBe(before);
+  },
+);
 
 // The last one: Russian stays.
 test('the pane of the plugins follows the language', long, async () => {
