@@ -96,10 +96,14 @@ function dialsOf(application: Application) {
   };
 }
 
-async function vaultOf(application: Application, shown?: string) {
-  const panel = await openVault(application, shown);
+/** The panel as a start has left it. It can save one token. */
+async function vaultOf(application: Application, shown = '') {
+  const panel = await openVault(application, `Found: ${shown}`);
+  const found = (await panel.getByRole('status').textContent())!.replace('Found: ', '');
   return {
     panel,
+    found,
+    saves: Number(/(\d+) saves/.exec(found)![1]),
     press: (name: string) => panel.getByRole('button', { name, exact: true }).click(),
     says: (text: string) => expect.poll(() => panel.getByRole('status').textContent(), patience).toContain(text),
   };
@@ -174,21 +178,27 @@ test('a plugin hears of the files that it follows, of saves and of the theme', l
   await application.takePicture('plugin-subscriptions');
 });
 
+test.for([
+  ['its note', 'today\\.txt$'],
+  ['its setting', 'workspaces/[^/]*/settings\\.json$'],
+  ['its secret', 'secrets\\.json$'],
+] as const)('killed before it renames %s, a commit is whole after the next start', long, async ([name, at]) => {
+  const { application, order } = await running();
+  const { saves } = await vaultOf(application);
+  const sealed = secretsOf(application);
+  const note = `Killed before ${name}`;
+  await saveUntilKilled(application, order, note, at);
+  await application.start();
+  await openVault(application, `Found: ${note}, ${saves + 1} saves, a token`);
+  expect(secretsOf(application)).not.toBe(sealed);
+});
+
 test(
-  'a note, a setting and a typed secret that were saved together outlast a crash amid the next save, and so do settings in a damaged file',
+  'killed before it has a journal, a commit changes nothing; settings outlast the crash, also in a damaged file',
   long,
   async () => {
     const { application, order } = await running();
-    const { panel, press, says } = await vaultOf(application, 'Found: no note, 0 saves, no token');
-    await panel.getByLabel('Note').fill('High water');
-    await press('Save');
-    await says('secret_empty: no note, 0 saves, no token');
-
-    await panel.getByLabel('Token').fill(TOKEN);
-    await press('Save');
-    await says('Save done: High water, 1 saves, a token');
-    expect(await panel.getByLabel('Token').inputValue()).toBe('');
-
+    const { found } = await vaultOf(application);
     const { run, field, openSettings, say, stored } = dialsOf(application);
     await run('Sample: Turn a dial');
     await expect.poll(() => stored()?.config.level, patience).toBe(8);
@@ -203,7 +213,7 @@ test(
     writeFileSync(file, JSON.stringify(content));
 
     await application.start();
-    await openVault(application, 'Found: High water, 1 saves, a token');
+    await openVault(application, `Found: ${found}`);
     expect(secretsOf(application)).toBe(sealed);
     await openSettings();
     expect(await field('Dial level').inputValue()).toBe('8');
@@ -211,34 +221,23 @@ test(
   },
 );
 
-test.for([
-  ['its note', 'today\\.txt$'],
-  ['its setting', 'workspaces/[^/]*/settings\\.json$'],
-  ['its secret', 'secrets\\.json$'],
-] as const)('killed before it renames %s, a commit is whole after the next start', long, async ([name, at]) => {
-  const { application, order } = await running();
-  const found = (await (await openVault(application, 'Found: ')).getByRole('status').textContent())!;
-  const [sealed, saves] = [secretsOf(application), Number(/(\d+) saves/.exec(found)![1])];
-  const note = `Killed before ${name}`;
-  await saveUntilKilled(application, order, note, at);
-  await application.start();
-  await openVault(application, `Found: ${note}, ${saves + 1} saves, a token`);
-  expect(secretsOf(application)).not.toBe(sealed);
-});
-
 test(
-  'what is stored for one project is not there in another, which imports a token once the person agrees',
+  'a note, a setting and a typed secret are saved together; another project has none, and imports a token once the person agrees',
   long,
   async () => {
     const { application, other } = await running();
     let vault = await vaultOf(application);
+    const { found, saves } = vault;
     await vault.panel.getByLabel('Note').fill('High water');
+    await vault.press('Save');
+    await vault.says(`secret_empty: ${found}`);
     await vault.panel.getByLabel('Token').fill(TOKEN);
     await vault.press('Save');
-    await vault.says('Save done: High water');
+    await vault.says(`Save done: High water, ${saves + 1} saves, a token`);
+    expect(await vault.panel.getByLabel('Token').inputValue()).toBe('');
 
     await application.changeProject(other);
-    vault = await vaultOf(application, 'Found: no note, 0 saves, no token');
+    vault = await vaultOf(application, 'no note, 0 saves, no token');
     await vault.press('Import');
     await application.answer('Cancel');
     await vault.says('secret_import_declined: no note, 0 saves, no token');
