@@ -199,7 +199,7 @@ test(
   async () => {
     const { application, order } = await running();
     const { found } = await vaultOf(application);
-    const { run, field, openSettings, say, stored } = dialsOf(application);
+    const { run, stored } = dialsOf(application);
     await run('Sample: Turn a dial');
     await expect.poll(() => stored()?.config.level, patience).toBe(8);
     const sealed = secretsOf(application);
@@ -215,6 +215,7 @@ test(
     await application.start();
     await openVault(application, `Found: ${found}`);
     expect(secretsOf(application)).toBe(sealed);
+    const { field, openSettings, say } = dialsOf(application);
     await openSettings();
     expect(await field('Dial level').inputValue()).toBe('8');
     await say('Dials: plain, 8, false; heard: nothing');
