@@ -2,7 +2,7 @@
 // npm test -- [folders]: only what lies there.
 import { execFileSync, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { availableParallelism, constants, setPriority, tmpdir } from 'node:os';
+import { availableParallelism, constants, homedir, setPriority, tmpdir } from 'node:os';
 import { delimiter, join, relative, resolve as resolvePath } from 'node:path';
 import { findProgram, missingProgramPackages } from '../test/programs.mjs';
 import { root, runScript, runtime, setUp } from './setup.mjs';
@@ -12,7 +12,7 @@ const environment = { ...process.env, PATH: [tools, withoutShims(process.env.PAT
 // An application that sees it drops the front of its search path as npm's own, and with it what a test put there.
 delete environment.npm_lifecycle_event;
 // Most tests have a home folder of their own, where Go would compile its whole standard library again.
-environment.GOCACHE ??= join(root, 'node_modules/.cache/go');
+environment.GOCACHE ??= join(homedir(), '.cache/go-build');
 const folders = process.argv.slice(2).map((folder) => relative(root, resolvePath(process.env.INIT_CWD ?? '', folder)));
 /** An application with its browser and display keeps a little more than one processor busy. */
 const applicationsAtOnce = Math.max(1, Math.floor(availableParallelism() / 1.3));
@@ -111,7 +111,7 @@ await runScript(async () => {
   ]);
   const total = { passed: 0, skipped: 0, failed: [], unsteady: [] };
   // One after the other: the application would be slow beside all the others, and its tests would time out.
-  const tests = [await test(['node', 'threads', 'page'], ['--retry=1'], total), await testEndToEnd(total)];
+  const tests = [await test(['node', 'isolated', 'threads', 'page'], ['--retry=1'], total), await testEndToEnd(total)];
   const checked = (await checks).map((tell) => tell());
   for (const name of total.failed) console.log(`Failed: ${name}`);
   for (const name of total.unsteady) console.log(`Unsteady, passed only when run once more: ${name}`);

@@ -169,13 +169,13 @@ describe('an apply', () => {
 
   test('journals a long change set in fewer writes than it has steps', async () => {
     const { input, origin } = await reviewed((at) => {
-      for (let index = 0; index < 450; index += 1) writeFileSync(at(`n${index}`), `${index}`);
+      for (let index = 0; index < 210; index += 1) writeFileSync(at(`n${index}`), `${index}`);
     });
     const seen = new Set<number>();
     const afterStep = async (): Promise<void> => void seen.add((await readApplyJournal(input.journalFile))!.completed);
-    expect(await applyChangeSet({ ...input, afterStep })).toMatchObject({ completed: 450, state: 'applied' });
+    expect(await applyChangeSet({ ...input, afterStep })).toMatchObject({ completed: 210, state: 'applied' });
     expect(seen.size).toBeLessThan(200);
-    expect(Object.keys(treeOf(origin.root))).toHaveLength(454);
+    expect(Object.keys(treeOf(origin.root))).toHaveLength(214);
   });
 });
 

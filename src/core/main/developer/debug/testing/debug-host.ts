@@ -14,11 +14,13 @@ import { publishJsDebug } from '../shipped-adapters.ts';
 /** Real adapters take their time on a busy machine. */
 export const PATIENCE = { timeout: 60_000, interval: 10 };
 
-/** The ids of the running processes whose command line holds a text. */
-export function processesWith(text: string): number[] {
+/** The ids of the running processes whose command line holds one of the texts. */
+export function processesWith(...texts: readonly string[]): number[] {
   return readdirSync('/proc').flatMap((id) => {
+    if (!/^\d+$/.test(id)) return [];
     try {
-      return /^\d+$/.test(id) && readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(text) ? [Number(id)] : [];
+      const command = readFileSync(`/proc/${id}/cmdline`, 'utf8');
+      return texts.some((text) => command.includes(text)) ? [Number(id)] : [];
     } catch {
       return [];
     }
@@ -99,7 +101,10 @@ export async function startDebugHost(
       ofKind('breakpoints').findLast(({ breakpoints }) => breakpoints[0]?.filePath === join(folder, name))?.breakpoints,
     /** Waits until no adapter and no program of this project runs. */
     nothingLeft: () =>
-      vi.waitFor(() => expect([started.home, started.realFolder, folder].flatMap(processesWith)).toEqual([]), PATIENCE),
+      vi.waitFor(() => expect(processesWith(started.home, started.realFolder, folder)).toEqual([]), {
+        ...PATIENCE,
+        interval: 100,
+      }),
   };
 }
 

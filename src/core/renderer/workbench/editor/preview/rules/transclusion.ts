@@ -32,6 +32,8 @@ interface Expansion extends TransclusionOptions {
   embedded: number;
   /** Each is read once, also one that is missing or refused a hundred times. */
   readonly texts: Map<string, string | null>;
+  /** By their texts. Each takes a worker of its own. */
+  readonly markups: Map<string, string>;
 }
 
 interface Embed {
@@ -51,7 +53,7 @@ export async function expandMarkdownTransclusions(
   const folder = documentPath === '' ? null : markdownWorkspacePort()?.rootOf(documentPath);
   const budget = folder && enter(pluginMarkdownTransclusionBudget(folder), documentPath, source);
   if (!budget) return 0;
-  const expansion: Expansion = { ...options, budget, embedded: 0, texts: new Map() };
+  const expansion: Expansion = { ...options, budget, embedded: 0, texts: new Map(), markups: new Map() };
   await expandInto(root, documentPath, budget.chain, expansion);
   return expansion.embedded;
 }
@@ -149,11 +151,11 @@ async function renderTranscludedFragment(
   page: HTMLElement,
   path: string,
   text: string,
-  options: TransclusionOptions,
+  { resources, current, visible = page.isConnected, markups }: Expansion,
 ): Promise<void> {
-  const { resources, current, visible = page.isConnected } = options;
-  const markup = await renderMarkdown(text, resources.signal);
+  const markup = markups.get(text) ?? (await renderMarkdown(text, resources.signal));
   if (!current()) return;
+  markups.set(text, markup);
   page.replaceChildren(sanitizeToFragment(markup));
   hydratePreview(page);
   await renderMarkdownTransforms(page, path, text, current, {
