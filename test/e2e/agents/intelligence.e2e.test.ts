@@ -1,13 +1,16 @@
+/** Code intelligence: search by meaning, why a symbol is so, layers, and what the team knows through a sample plugin. */
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
+import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { startLocalService } from '../../driver/local-service.ts';
 import { patience } from '../../driver/shell-terminal.ts';
 import { endingWith, startOnce } from '../../driver/start-once.ts';
+import { bundleKnowledgePlugin } from '../../plugins/elders/package.ts';
 import { program } from '../../program.ts';
 
 const long = { timeout: 300_000 };
@@ -36,6 +39,13 @@ let service: Awaited<ReturnType<typeof startEmbeddings>>;
 const PROJECT = {
   'src/letters.ts':
     '// Puts a letter into the envelope and closes it.\nexport function seal(letter: string) {\n  return `[${letter}]`;\n}\n',
+  'wax.js': `function seal(letter) {
+  const wax = letter.length;
+  if (wax > 3) throw new Error('no wax left');
+  return \`[\${letter}]\`;
+}
+seal('Dear Ada');
+`,
   'tide.py': 'def ebb(level):\n    """Lowers the water in the harbour."""\n    return level - 1\n',
   '.gitignore': 'made/\n',
   'made/bundle.ts': 'export function seal(letter: string) { return letter; } // envelope\n',
@@ -52,7 +62,8 @@ const running = startOnce(async () => {
     ['commit', '-qm', 'Seal letters'],
   ])
     execFileSync(program('git'), ['-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], { cwd: folder });
-  const application = await startApplication({ folder });
+  const { folder: elders } = await bundleKnowledgePlugin(makeFolder());
+  const application = await startApplication({ folder, builtinPackages: [elders] });
   return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder) };
 });
 
@@ -106,7 +117,7 @@ test(
     await refused.waitFor();
     // The right one brings the index back.
     await fill(page.getByLabel('Key of the service'), 'orchid');
-    await page.getByText('Ready. Files: 3').waitFor({ timeout: 60_000 });
+    await page.getByText('Ready. Files: 4').waitFor({ timeout: 60_000 });
     await application.takePicture('intelligence-settings');
 
     const first = page.locator('.quick-pick-item').first();
@@ -195,3 +206,53 @@ test('without an agent plugin nothing is offered that needs one, in both languag
     expect(await page.locator('.cm-tooltip [data-icon=sparkle], .problems-assistant').count()).toBe(0);
   }
 });
+
+test(
+  'the team tells of a symbol, and of an exception only when the person shares it',
+  { timeout: 300_000 },
+  async () => {
+    const { application } = await running();
+    const { page, editing, panel, breakAt, stoppedAt } = debugging(application);
+    await editing.open('wax.js');
+
+    for (const [layer, label, text] of [
+      ['Owners', 'Ada', 'Ask her about wax.'],
+      ['Review findings', 'Too much wax', 'Half of it would do.'],
+    ] as const) {
+      await editing.run('Code layers');
+      await page.locator('.quick-pick-item', { hasText: layer }).click();
+      await page.locator(`.cm-code-layer-marker[title="${label}"]:visible`).first().click(patience);
+      await page.getByRole('tabpanel', { name: label }).getByText(text).waitFor();
+      await application.takePicture(`knowledge-${label}`);
+      await editing.tab('wax.js').click();
+      await editing.run('Code layers');
+      await page.locator('.quick-pick-item', { hasText: 'Hide all layers' }).click();
+    }
+    await editing.text.getByText('return').click();
+    await page.keyboard.press('Alt+Shift+F1');
+    await page.getByRole('button', { name: 'Letters are sealed' }).click();
+    await page.locator('.run-assistant', { hasText: 'Since the flood.' }).waitFor();
+    await editing.tab('wax.js').click();
+
+    const seen = panel.getByText('The team has investigated this before: No water at ebb');
+    const question = page.getByRole('dialog', { name: 'Context for team memory' });
+    await breakAt('const wax');
+    for (const answer of ['Cancel', 'Allow once']) {
+      await page.keyboard.press('F5');
+      await stoppedAt('const wax');
+      await page.getByRole('tab', { name: 'Debug', exact: true }).click();
+      await page.locator('.debug-panel:not(.compact)').getByRole('checkbox', { name: 'Uncaught Exceptions' }).check();
+      await page.keyboard.press('F5');
+      await question.getByText('no wax left').waitFor(patience);
+      await application.takePicture('knowledge-question');
+      expect(await seen.count()).toBe(0);
+      await question.getByRole('button', { name: answer }).click();
+      if (answer === 'Allow once') break;
+      await question.waitFor({ state: 'detached' });
+      await page.keyboard.press('Shift+F5');
+      await page.locator('.cm-debug-exception').waitFor({ state: 'detached' });
+    }
+    await seen.waitFor(patience);
+    await application.takePicture('knowledge-seen');
+  },
+);
