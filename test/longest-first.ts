@@ -25,6 +25,7 @@ const LONGEST = [
   'test/plugins/agent.agents.e2e.test.ts',
   'test/e2e/everything.e2e.test.ts',
   'src/core/renderer/workbench/terminal/commands.e2e.test.ts',
+  'test/e2e/plugins/packages/install.e2e.test.ts',
   'test/plugins/agent-reviews.agents.e2e.test.ts',
   'test/plugins/agent-gateway.e2e.test.ts',
   'test/e2e/developer/debug.e2e.test.ts',
