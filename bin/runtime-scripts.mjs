@@ -68,11 +68,17 @@ const SCRIPTS = [
   ['container-loader', 'script', 'container-loader/page/main.ts'],
 ];
 
-/** Builds every script into a directory. Answers the records by which containers know the runtimes of their workers. */
-export async function buildRuntimeScripts(directory) {
+/** All that plugin containers need. */
+export const CONTAINER_SCRIPTS = ['plugin-worker', 'plugin-compute', 'container-loader'];
+
+/**
+ * Builds scripts into a directory, all unless some are named. Answers the records by which containers know the runtimes
+ * of their workers, which are among them.
+ */
+export async function buildRuntimeScripts(directory, names = SCRIPTS.map(([name]) => name)) {
   const bundle = (isMeant, define = {}) =>
     Promise.all(
-      SCRIPTS.filter(([, form]) => isMeant(form)).map(([name, form, entry, own]) => {
+      SCRIPTS.filter(([name, form]) => names.includes(name) && isMeant(form)).map(([name, form, entry, own]) => {
         const { extension, ...options } = FORMS[form];
         return build({
           absWorkingDir: fileURLToPath(new URL('..', import.meta.url)),

@@ -45,14 +45,16 @@ const LONGEST = [
   'test/e2e/agents/agent-checks.e2e.test.ts',
   'test/e2e/developer/tests-hostile.e2e.test.ts',
   'test/plugins/agent-tasks.e2e.test.ts',
+  'test/e2e/plugins/data/storage.e2e.test.ts',
   'test/e2e/plugins/data/network.e2e.test.ts',
+  'test/e2e/plugins/data/files.e2e.test.ts',
+  'test/e2e/plugins/processes.e2e.test.ts',
   'test/e2e/plugins/service-choices.e2e.test.ts',
   'test/plugins/agent-automations.agents.e2e.test.ts',
   'test/e2e/plugins/views/views.e2e.test.ts',
   'test/e2e/developer/insights.e2e.test.ts',
   'test/e2e/plugins/views/visuals.e2e.test.ts',
   'test/plugins/editor-chrome.e2e.test.ts',
-  'test/e2e/plugins/data/tunnels.e2e.test.ts',
   'test/e2e/developer/tests-coverage.e2e.test.ts',
 ];
 

@@ -13,7 +13,7 @@ import { PluginContainerSupervisor } from '#core/main/plugin-host/runtime/contai
 import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
 import { createChannel } from '#shell/ports/host-port.ts';
 import { startTestDesktop } from '#shell/testing/test-desktop.ts';
-import { buildRuntimeScripts } from '../../bin/runtime-scripts.mjs';
+import { buildRuntimeScripts, CONTAINER_SCRIPTS } from '../../bin/runtime-scripts.mjs';
 import type { Bench } from '../support/harness.ts';
 
 const ROUND_TRIPS = 200;
@@ -35,7 +35,7 @@ async function bundle(options: BuildOptions): Promise<string> {
 /** What a plugin's container costs beside a bare hidden page. The manager's check of the package is left out. */
 const bench: Bench = async (compare) => {
   const folder = mkdtempSync(join(tmpdir(), 'vorn-bench-'));
-  const runtimes = await buildRuntimeScripts(folder);
+  const runtimes = await buildRuntimeScripts(folder, CONTAINER_SCRIPTS);
   const source = await bundle({ stdin: { contents: PLUGIN, resolveDir: import.meta.dirname }, format: 'esm' });
   const application = await startTestDesktop({ schemes: [PLUGIN_CONTAINER_SCHEME] });
   const { desktop } = application;

@@ -77,6 +77,23 @@ export function openPlugins({ page }: Application): Promise<void> {
   return page.locator('[data-pinned=plugins]').click();
 }
 
+/** Calls the host as the window does for a plugin. A refusal is answered as its code and text. */
+export function callerFor({ page }: Application, pluginId: string) {
+  return (method: keyof HostApi, ...values: unknown[]) =>
+    page.evaluate(
+      async ([id, name, given]) => {
+        const { principal } = (await vorn.pluginsRuntimeList()).find((each) => each.id === id)!;
+        const send = vorn[name] as (...values: unknown[]) => Promise<Record<string, unknown>>;
+        const all = given.map((value) => (value === 'PRINCIPAL' ? principal : value));
+        return send(...all).catch(
+          (error: Error & { code?: string }) =>
+            ({ refused: `${error.code}: ${error.message}` }) as Record<string, unknown>,
+        );
+      },
+      [pluginId, method, values] as const,
+    );
+}
+
 /** A button of the view or the dialog that was opened last. */
 export function press({ page }: Application, name: string): Promise<void> {
   return page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();

@@ -16,7 +16,7 @@ import { pluginWorkerDeclarations } from '#core/renderer/plugin-host/workers/run
 import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
 import { createChannel } from '#shell/ports/host-port.ts';
 import { startTestDesktop, type TestDesktop } from '#shell/testing/test-desktop.ts';
-import { buildRuntimeScripts } from '../../bin/runtime-scripts.mjs';
+import { buildRuntimeScripts, CONTAINER_SCRIPTS } from '../../bin/runtime-scripts.mjs';
 import { type BundledSample, bundleSamplePlugin } from './bundle.ts';
 import { windowSide } from './window-side.ts';
 
@@ -28,7 +28,7 @@ let sample: BundledSample;
 
 beforeAll(async () => {
   sample = await bundleSamplePlugin('commands', folder);
-  const runtimes = await buildRuntimeScripts(folder);
+  const runtimes = await buildRuntimeScripts(folder, CONTAINER_SCRIPTS);
   application = await startTestDesktop({ schemes: [PLUGIN_CONTAINER_SCHEME] });
   ({ page } = (await application.open()).window);
   const { desktop } = application;

@@ -11,7 +11,8 @@ import { bundleSamplePlugin } from '../bundle.ts';
 import { makeProject } from '../../driver/fixture.ts';
 
 const PIECE = Buffer.alloc(1024 * 1024, 'tide\n');
-export const LARGE_BYTES = 256 * PIECE.length;
+/** More than a plugin could write into a file by itself. */
+export const LARGE_BYTES = 136 * PIECE.length;
 
 interface Heard {
   readonly path: string;
@@ -92,7 +93,7 @@ export async function startCourierServer(atEnd: (end: () => void) => void = onTe
 
 /** The sample, declared for one of the servers and told of both. */
 export async function bundleCourier(
-  { origin }: CourierServer,
+  { origin }: Pick<CourierServer, 'origin'>,
   other: Pick<CourierServer, 'origin'>,
   changes: Partial<PluginManifest> = {},
   moreScopes: readonly PluginHttpOriginScope[] = [],

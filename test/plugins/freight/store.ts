@@ -21,7 +21,11 @@ export interface TestStore {
   hold(matches: (method: string, query: URLSearchParams) => boolean): () => void;
 }
 
-export async function startStore(secretKey = ''): Promise<TestStore> {
+/** `atEnd` is told how to end it. */
+export async function startStore(
+  secretKey = '',
+  atEnd: (end: () => void) => void = onTestFinished,
+): Promise<TestStore> {
   const uploads: TestStore['uploads'] = new Map();
   const objects: TestStore['objects'] = new Map();
   const tags = new Map<string, string>();
@@ -65,10 +69,7 @@ export async function startStore(secretKey = ''): Promise<TestStore> {
     return answer(200, { parts: [...upload.parts.keys()] });
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
+  atEnd(() => server.close().closeAllConnections());
   return {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     uploads,

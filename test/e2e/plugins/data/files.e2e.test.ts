@@ -1,26 +1,129 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+/** What plugins do in the project: with its files, databases, repository and notebooks. */
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync, readlinkSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { filesBelow } from '#core/main/plugin-host/resources/testing.ts';
-import { startApplication } from '../../../driver/application.ts';
+import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
-import { makeProject } from '../../../driver/fixture.ts';
+import { makeFolder, makeProject } from '../../../driver/fixture.ts';
+import { freePort } from '../../../driver/free-port.ts';
+import { callerFor } from '../../../driver/plugins.ts';
+import { commandLine, parentOf, processesWith, processorTimeOf } from '../../../driver/processes.ts';
+import { endingWith, startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
+import { bundleCourier, startCourierServer } from '../../../plugins/courier/server.ts';
+import { StatusPanel } from '../../../plugins/status-panel.ts';
+import { program } from '../../../program.ts';
 
-test('a plugin works in the project, reads a log of 10 MiB, exports it and reads a picked file; its spool goes with the page', async () => {
-  const [folder, outside] = [makeProject(), makeProject()];
-  const log = Array.from({ length: 300_000 }, (_, line) => `${line} 😀 строка журнала\n`).join('');
-  mkdirSync(join(folder, 'notes'));
-  writeFileSync(join(folder, 'notes/a.txt'), 'a note');
-  writeFileSync(join(folder, 'large.log'), log);
-  writeFileSync(join(outside, 'secret'), 'given on purpose');
+const patience = { timeout: 90_000 };
+const long = { timeout: 480_000 };
+const SECRET = 'correct-horse-battery';
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+/** A shipped package with no more than a principal, for which the window acts. */
+const reader = (): string =>
+  makeFolder({
+    'plugin.json': JSON.stringify({
+      id: 'reader',
+      name: 'reader',
+      version: '1.0.0',
+      api: 3,
+      main: 'main.js',
+      activationEvents: ['onCommand:run'],
+      contributes: { commands: [{ id: 'run', title: 'Run' }] },
+      capabilities: ['files'],
+    }),
+    'main.js': 'export function activate() {}',
+  });
+
+/** The courier as a part of the product, which also knows the port where notebooks will be run. */
+async function shippedCourier(origin: string, jupyter: string): Promise<string> {
+  const target = (address: string) =>
+    ({ protocol: 'http:', hostname: '127.0.0.1', port: Number(new URL(address).port) }) as const;
+  const placement = { type: 'header', name: 'authorization', scheme: 'raw' } as const;
+  const scope = {
+    id: 'jupyter',
+    fixed: [jupyter],
+    requestSecretSlots: [{ id: 'token', kind: 'utf8-text', placement }],
+  } as const;
+  const changes = {
+    capabilities: ['http', 'secrets', 'files', 'exec'],
+    privateHttp: [origin, jupyter].map(target),
+  } as const;
+  return await bundleCourier({ origin }, { origin: jupyter }, changes, [scope]);
+}
+
+/** Shipped samples in a repository with a picture, a Python environment and a link that leads out of it. */
+const running = startOnce(async () => {
+  await using ends = new AsyncDisposableStack();
+  const server = await startCourierServer((end) => ends.defer(end));
+  const port = await freePort();
+  const jupyter = `http://127.0.0.1:${port}`;
+  const folder = realpathSync(makeFolder({ 'main.py': '', '.gitignore': '*\n!dot.png\n' }));
+  const [outside, samples] = [makeFolder({ secret: 'given on purpose' }), makeFolder()];
+  writeFileSync(join(folder, 'dot.png'), Buffer.from(DOT, 'base64'));
   symlinkSync(outside, join(folder, 'outside'));
-  const sample = await bundleSamplePlugin('files', makeProject());
-  await using application = await startApplication({ folder, builtinPackages: [sample.folder] });
+  execFileSync(program('git'), ['init', '-q'], { cwd: folder });
+  const venv = ['-m', 'venv', '--without-pip', '--system-site-packages', join(folder, '.venv')];
+  execFileSync(program('systemPython'), venv);
+  const builtinPackages = [
+    (await bundleSamplePlugin('files', samples)).folder,
+    (await bundleSamplePlugin('ledger', samples)).folder,
+    await shippedCourier(server.origin, jupyter),
+    reader(),
+  ];
+  const application = await startApplication({ folder, builtinPackages });
+  ends.defer(endingWith(application, folder, outside, samples));
+  const started = ends.move();
+  return {
+    application,
+    folder,
+    outside,
+    server,
+    port,
+    jupyter,
+    courier: new StatusPanel(application, 'courier'),
+    spool: join(application.userData, 'plugin-spool'),
+    [Symbol.asyncDispose]: () => started.disposeAsync(),
+  };
+});
+
+async function choosePython({ page }: Application): Promise<void> {
+  await page.locator('#statusbar').getByText('Toolchains ▾').click(patience);
+  await page.getByRole('option', { name: /Python/ }).click();
+  await page.getByPlaceholder('Choose a toolchain').waitFor(patience);
+  await page.getByRole('option').filter({ hasText: '.venv' }).first().click();
+}
+
+function folderOf(processId: number): string | null {
+  try {
+    return readlinkSync(`/proc/${processId}/cwd`);
+  } catch {
+    return null;
+  }
+}
+
+function holds(processId: number, file: string): boolean {
+  const descriptors = `/proc/${processId}/fd`;
+  try {
+    return readdirSync(descriptors).some((name) => readlinkSync(join(descriptors, name)) === file);
+  } catch {
+    return false;
+  }
+}
+
+test('a plugin works in the project, reads a log of 10 MiB, exports it and reads a picked file', long, async () => {
+  const { application, folder, outside, spool } = await running();
+  const log = Array.from({ length: 300_000 }, (_, line) => `${line} 😀 строка журнала\n`).join('');
+  put(join(folder, 'notes/a.txt'), 'a note');
+  put(join(folder, 'large.log'), log);
   const editing = new Editing(application);
   const report = async (name: string): Promise<unknown> => {
     const file = join(folder, `${name}.json`);
-    await expect.poll(() => existsSync(file), { timeout: 60_000 }).toBe(true);
+    await expect.poll(() => existsSync(file), patience).toBe(true);
     return JSON.parse(readFileSync(file, 'utf8'));
   };
 
@@ -47,9 +150,102 @@ test('a plugin works in the project, reads a log of 10 MiB, exports it and reads
   await editing.run('Sample: Read a picked file');
   await application.choose(join(outside, 'secret'));
   expect(await report('pick')).toEqual({ displayName: 'secret', text: 'given on purpose', closed: 'resource_unknown' });
-
-  const spool = join(application.userData, 'plugin-spool');
+  // Only the log was left open.
   expect(filesBelow(spool)).toHaveLength(1);
-  await application.page.evaluate('void setTimeout(() => location.reload())');
-  await expect.poll(() => filesBelow(spool)).toEqual([]);
+});
+
+test('a plugin changes, exports and copies a database; an endless query ends with its process', long, async () => {
+  const { application, folder } = await running();
+  const sqlite = (...words: string[]) => execFileSync(program('sqlite3'), words, { cwd: folder, encoding: 'utf8' });
+  sqlite('till.db', 'PRAGMA journal_mode = WAL; CREATE TABLE amounts AS SELECT 20 AS amount');
+  await new Editing(application).run('Sample: Audit the ledger');
+
+  await expect.poll(() => readdirSync(folder), patience).toContain('copy.db');
+  const holders = processesWith('').filter((processId) => holds(processId, join(folder, 'till.db')));
+  expect(holders).toHaveLength(1);
+  const before = processorTimeOf(holders[0]!);
+  await expect.poll(() => processorTimeOf(holders[0]!) - before, patience).toBeGreaterThan(50);
+  // Only the clock ends the query: until then it would keep a processor busy.
+  process.kill(holders[0]!, 'SIGSTOP');
+  await expect
+    .poll(() => JSON.parse(readFileSync(join(folder, 'audit.json'), 'utf8')), patience)
+    .toEqual({ endless: 'sqlite_deadline', rows: [['42']] });
+  await expect.poll(() => commandLine(holders[0]!), patience).toBe('');
+  expect(sqlite('copy.db', 'SELECT sum(amount) FROM amounts')).toBe('42\n');
+  expect(sqlite(':memory:', '.import --csv till.csv amounts', 'SELECT sum(amount) FROM amounts')).toBe('42\n');
+});
+
+test('the product’s plugin runs git and posts a picture of the project', long, async () => {
+  const { courier, server } = await running();
+  expect(await courier.press('Product')).toEqual({ stdout: '?? dot.png\n', status: 200 });
+  expect(server.heard.at(-1)!.body).toBe(`{"image":"data:image/png;base64,${DOT}"}`);
+});
+
+test('a notebook runs on a server with the token that the person has stored', long, async () => {
+  program('ipykernel');
+  const { application, courier, port, jupyter } = await running();
+  const home = makeProject();
+  const options = ['--allow-root', '--no-browser', '--ip=127.0.0.1', `--port=${port}`, `--ServerApp.token=${SECRET}`];
+  const notebooks = spawn(program('jupyterServer'), options, {
+    env: { HOME: home, PATH: '/usr/bin:/bin' },
+    cwd: home,
+    stdio: 'ignore',
+  });
+  onTestFinished(async () => {
+    if (notebooks.kill()) await once(notebooks, 'exit');
+  });
+  const kernels = () =>
+    fetch(`${jupyter}/api/kernels`, { headers: { authorization: `token ${SECRET}` } }).then((answer) => answer.json());
+  await expect.poll(kernels, patience).toEqual([]);
+
+  await choosePython(application);
+  await courier.show();
+  await courier.panel.getByLabel('Token').pressSequentially(`token ${SECRET}`);
+  await courier.press('Keep');
+  expect(await courier.press('Compute')).toBe('42');
+  await expect.poll(kernels, patience).toEqual([]);
+});
+
+/** Leaves a copy of a file open. */
+async function readCopy(application: Application, root: unknown, name: string): Promise<void> {
+  await callerFor(application, 'reader')('snapshotResource', root, name, 'PRINCIPAL');
+  expect(filesBelow(join(application.userData, 'plugin-spool'))).not.toEqual([]);
+}
+
+test(
+  'a plugin fills a database and sums it in the selected Python; all that it holds ends with the page',
+  long,
+  async () => {
+    program('ipykernel');
+    const { application, folder, spool } = await running();
+    await choosePython(application);
+    await new Editing(application).run('Sample: Sum the ledger');
+
+    await expect
+      .poll(() => JSON.parse(readFileSync(join(folder, 'report.json'), 'utf8')), patience)
+      .toEqual({ sum: '42', outside: 'root_escape', remote: 'plugin_principal_denied' });
+    const kernels = processesWith('ipykernel_launcher').filter((pid) => folderOf(pid) === folder);
+    const started = [...kernels, ...kernels.map((pid) => parentOf(pid)!)];
+    expect(started).toHaveLength(2);
+    const { root } = await callerFor(application, 'reader')('locateInRoots', folder, 'PRINCIPAL');
+    await readCopy(application, root, 'dot.png');
+    await application.page.evaluate('void setTimeout(() => location.reload())');
+    await expect.poll(() => started.map(commandLine).join(''), patience).toBe('');
+    await expect.poll(() => filesBelow(spool), patience).toEqual([]);
+    await application.join();
+  },
+);
+
+// The last one: it closes the window.
+test('a dropped folder takes no write, and the copies of its files go with the closed window', long, async () => {
+  const { application, spool } = await running();
+  const call = callerFor(application, 'reader');
+  const root = await call('adoptDroppedRoot', makeProject({ 'a.txt': 'text' }), 'PRINCIPAL');
+  const { refused } = await call('writeTextInRoot', root, 'new.txt', '', undefined, 'PRINCIPAL');
+  expect(refused).toContain('root_read_only');
+
+  await readCopy(application, root, 'a.txt');
+  await application.person.close((await application.person.windows())[0]!);
+  expect(await application.ended()).toBe(0);
+  expect(filesBelow(spool)).toEqual([]);
 });

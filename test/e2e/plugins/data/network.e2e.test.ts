@@ -1,68 +1,25 @@
-import { execFileSync, spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+/** What plugins fetch, send and sign in with, and what is left of it after a crash. */
+import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { existsSync, globSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
-import { makeFolder, makeProject } from '../../../driver/fixture.ts';
-import { freePort } from '../../../driver/free-port.ts';
-import { openPanel, openPlugins } from '../../../driver/plugins.ts';
+import { commitAll, makeFolder, makeProject } from '../../../driver/fixture.ts';
+import { callerFor } from '../../../driver/plugins.ts';
+import { processesWith } from '../../../driver/processes.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 import { bundleCourier, LARGE_BYTES, startCourierServer } from '../../../plugins/courier/server.ts';
+import { bundleFreight } from '../../../plugins/freight/package.ts';
+import { startStore } from '../../../plugins/freight/store.ts';
+import { StatusPanel } from '../../../plugins/status-panel.ts';
 import { program } from '../../../program.ts';
 
 const SLOWLY = { timeout: 60_000 };
 const LONG = 480_000;
 const SECRET = 'correct-horse-battery';
-const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-
-class Courier {
-  readonly #application: Application;
-
-  constructor(application: Application) {
-    this.#application = application;
-  }
-
-  get panel() {
-    return this.#application.page.locator('[data-plugin-view="courier"]');
-  }
-
-  async show(): Promise<void> {
-    const icon = this.#application.page.locator('[data-panel-key="courier:courier"]');
-    await openPanel(icon, this.panel.locator('p[role=status]'));
-  }
-
-  /** Presses a button, and answers what the plugin tells of it. */
-  async press(name: string, meanwhile?: () => Promise<unknown>): Promise<unknown> {
-    const status = async () => JSON.parse((await this.panel.locator('p[role=status]').textContent())!);
-    const [presses] = await status();
-    await this.panel.getByRole('button', { name, exact: true }).click();
-    await meanwhile?.();
-    await expect.poll(async () => (await status())[0], SLOWLY).toBe(presses + 1);
-    return (await status())[1];
-  }
-
-  /** As a person does with an installed plugin that asks for private addresses. */
-  async allow(): Promise<void> {
-    const { page } = this.#application;
-    await openPlugins(this.#application);
-    const card = page.locator('.plugin-card[data-plugin=courier]');
-    await card.getByRole('switch').check();
-    const row = card.locator('[data-capability=http]');
-    if (!(await row.isVisible())) await card.getByText('Permissions', { exact: true }).click();
-    await row.getByRole('button', { name: 'Allow' }).click();
-    await this.#application.answer('Allow');
-    await row.getByText('Allowed').waitFor();
-  }
-
-  async revoke(): Promise<void> {
-    await openPlugins(this.#application);
-    const row = this.#application.page.locator('.plugin-card[data-plugin=courier] [data-capability=http]');
-    await row.getByRole('button', { name: 'Revoke' }).click();
-    await row.getByText('Denied').waitFor();
-  }
-}
 
 /** Picks a place to save, where a file is already. */
 async function replace(application: Application, path: string): Promise<void> {
@@ -74,28 +31,95 @@ async function replace(application: Application, path: string): Promise<void> {
   await closed;
 }
 
-function unfinished(folder: string): string[] {
-  return readdirSync(folder).filter((name) => name.endsWith('.part'));
+const unfinished = (folder: string): string[] => readdirSync(folder).filter((name) => name.endsWith('.part'));
+
+/** No secret was printed or is in a file of the profile, apart from the browser's own. */
+function expectNoSecret({ userData }: Application, ...printed: string[]): void {
+  const stored = readdirSync(userData, { recursive: true, encoding: 'utf8' })
+    .map((name) => join(userData, name))
+    .filter((path) => !path.includes('/browser/') && existsSync(path) && statSync(path).isFile())
+    .map((path) => readFileSync(path, 'latin1'));
+  const told = [...printed, ...stored];
+  expect([SECRET, 'session-token-1'].filter((secret) => told.some((text) => text.includes(secret)))).toEqual([]);
 }
 
-/** The sample as somebody has installed it. */
+/** A shipped package that only the window acts for. */
+function shippedPackage(id: string, members: object): string {
+  const contributes = { commands: [{ id: 'run', title: 'Run' }] };
+  const manifest = { id, name: id, version: '1.0.0', api: 3, main: 'main.js', activationEvents: ['onCommand:run'] };
+  return makeFolder({
+    'plugin.json': JSON.stringify({ ...manifest, contributes, ...members }),
+    'main.js': 'export function activate() {}',
+  });
+}
+
+function shippedPackages(): string[] {
+  const output = { stdout: 'domain-text', stderr: 'domain-text' } as const;
+  const slot = { id: 'key', title: 'Key', kind: 'utf8-text', scope: 'project', cardinality: 'single', maxBytes: 8192 };
+  const operation = (id: string) => ({
+    id,
+    tool: id,
+    argv: [{ binding: 'key' }],
+    bindings: [{ id: 'key', kind: 'secret', sink: 'private-file', format: 'ssh-private-key' }],
+    effect: 'read',
+    cwd: 'none',
+    stdin: 'none',
+    stdout: { mode: 'text' },
+    stderr: { mode: 'discard' },
+  });
+  const keys = shippedPackage('keys', {
+    capabilities: ['exec', 'secrets', 'files-workspace'],
+    secretSlots: [{ ...slot, importTextFormat: 'whole-text' }],
+    nativeProfiles: [sampleNativeProfile({}, { output })],
+    nativeOperations: {
+      tools: [
+        { id: 'show', command: 'ssh-keygen', argvPrefix: ['-y', '-f'] },
+        { id: 'hold', command: 'node', argvPrefix: ['-e', 'setTimeout(String, 120000)'] },
+      ],
+      operations: [operation('show'), operation('hold')],
+    },
+  });
+  const remote = {
+    id: 'remote',
+    mode: 'validated-parameter',
+    parameterIds: ['remote-url'],
+    targetPolicyIds: ['git-remote-url'],
+  } as const;
+  const network = { mode: 'declared', targets: [remote] } as const;
+  const profile = sampleNativeProfile({}, { output, workingDirectory: 'bound-root', network });
+  return [keys, shippedPackage('git', { capabilities: ['exec', 'files-workspace'], nativeProfiles: [profile] })];
+}
+
+/** Two samples as somebody has installed them, in a project with a key and a repository. */
 const running = startOnce(async () => {
   await using ends = new AsyncDisposableStack();
   const atEnd = (end: () => void): void => ends.defer(end);
   const [server, other] = [await startCourierServer(atEnd), await startCourierServer(atEnd)];
-  const installedPackages = [await bundleCourier(server, other)];
-  const application = ends.use(await startApplication({ folder: makeFolder(), installedPackages }));
+  const store = await startStore('', atEnd);
+  const folder = makeFolder({ 'origin/a.txt': 'text' });
+  execFileSync(program('sshKeygen'), ['-q', '-t', 'ed25519', '-N', '', '-C', 'tide', '-f', join(folder, 'id')]);
+  commitAll(join(folder, 'origin'));
+  const installedPackages = [await bundleCourier(server, other), (await bundleFreight(store)).folder];
+  const builtinPackages = shippedPackages();
+  const application = ends.use(await startApplication({ folder, installedPackages, builtinPackages }));
   const started = ends.move();
-  return { application, server, other, [Symbol.asyncDispose]: () => started.disposeAsync() };
+  return {
+    application,
+    folder,
+    server,
+    other,
+    store,
+    courier: new StatusPanel(application, 'courier'),
+    freight: new StatusPanel(application, 'freight'),
+    [Symbol.asyncDispose]: () => started.disposeAsync(),
+  };
 });
 
 test(
   'an installed plugin reaches the server that it declares, and no other address on this machine',
   async () => {
-    const { application, server, other } = await running();
-    const courier = new Courier(application);
-    await courier.allow();
-    await courier.show();
+    const { application, courier, server, other } = await running();
+    await courier.allow('http');
 
     const { answer, cancelled } = (await courier.press('Request')) as Record<string, Record<string, unknown>>;
     expect(answer).toMatchObject({ status: 200, ok: true, body: 'heard hello' });
@@ -113,7 +137,7 @@ test(
     await application.takePicture('plugin-network');
     await courier.press('Listen');
     expect(server.listeners()).toBe(1);
-    await courier.revoke();
+    await courier.revoke('http');
     await expect.poll(() => server.listeners(), SLOWLY).toBe(0);
     expect(await courier.press('Request')).toBe('plugin_broker_failed');
   },
@@ -121,15 +145,10 @@ test(
 );
 
 test(
-  'a plugin asks for an origin, logs in with a secret it never sees, and saves a large file',
+  'a plugin asks for an origin, and logs in with a secret that it never sees',
   async () => {
-    const { application, server } = await running();
-    const place = makeProject();
-    const file = join(place, 'saved.bin');
-    writeFileSync(file, 'old');
-    const courier = new Courier(application);
-    await courier.allow();
-    await courier.show();
+    const { application, courier, server } = await running();
+    await courier.allow('http');
     expect(await courier.press('Use')).toContain('http_origin_not_granted');
     const dismissed = async (): Promise<void> => {
       const dialog = await application.dialog();
@@ -138,9 +157,6 @@ test(
     };
     expect(await courier.press('Ask', dismissed)).toEqual({ outcome: 'declined', origin: server.origin });
     expect(await courier.press('Use')).toContain('http_origin_not_granted');
-    const agree = async () => application.answer('Allow');
-    expect(await courier.press('Ask', agree)).toEqual({ outcome: 'granted', origin: server.origin });
-    expect(await courier.press('Use')).toBe(200);
 
     await courier.panel.getByLabel('Token').pressSequentially(SECRET);
     expect(await courier.press('Try typed')).toEqual({
@@ -155,115 +171,142 @@ test(
     expect(server.heard.at(-1)!.authorization).toBe('Bearer session-token-1');
     expect(await courier.press('Echo')).toContain('secret_echo_detected');
     expect(await courier.press('Download')).toBe('heard ');
+    expectNoSecret(application, application.output);
+  },
+  LONG,
+);
 
-    const choose = async () => replace(application, file);
+test(
+  'a sidecar sends and fetches a file',
+  async () => {
+    const { application, freight } = await running();
+    const place = makeProject();
+    const [source, fetched] = [join(place, 'crate.bin'), join(place, 'fetched.bin')];
+    writeFileSync(source, randomBytes(3 * 1024 * 1024 + 1));
+    await freight.allow('service', 'files-picked', 'secrets');
+    expect(await freight.press('Connect')).toEqual({ open: 'main' });
+    expect(await freight.press('Upload', async () => application.choose(source))).toMatchObject({ state: 'succeeded' });
+    expect(await freight.press('Download', async () => application.choose(fetched))).toMatchObject({
+      state: 'succeeded',
+      location: { handle: expect.any(String) },
+    });
+    execFileSync('cmp', [source, fetched]);
+    expect(readdirSync(place).toSorted()).toEqual(['crate.bin', 'fetched.bin']);
+  },
+  LONG,
+);
+
+test(
+  'the shipped "git" clones a local repository, and is refused an address with a password',
+  async () => {
+    const { application, folder } = await running();
+    const clone = (from: string, to: string) =>
+      callerFor(application, 'git')('exec', 'git', ['clone', from, to], folder, null, 'PRINCIPAL');
+
+    expect(await clone(join(folder, 'origin'), 'copy')).toMatchObject({ code: 0 });
+    expect(readFileSync(join(folder, 'copy/a.txt'), 'utf8')).toBe('text');
+    const { refused } = await clone('https://me:hunter2@127.0.0.1:9/a.git', 'other');
+    expect(refused).toContain('userinfo_forbidden');
+    expect(refused).not.toContain('hunter2');
+    expect(existsSync(join(folder, 'other'))).toBe(false);
+  },
+  LONG,
+);
+
+/** An imported key, which ssh-keygen gets as a private file. Answers the private files that there are. */
+async function importKey(application: Application, folder: string): Promise<() => string[]> {
+  const call = callerFor(application, 'keys');
+  const { root } = await call('locateInRoots', folder, 'PRINCIPAL');
+  const importing = async (answer: string) => {
+    const resource = await call('snapshotResource', root, 'id', 'PRINCIPAL');
+    const outcome = call('pluginSecretImportResource', 'PRINCIPAL', resource, 'key', { root }, 'absent');
+    await application.answer(answer);
+    return outcome;
+  };
+  const run = (id: string) =>
+    call('nativeRun', id, id, {}, { bindings: { key: { secret: { key: 'key' } } } }, 'PRINCIPAL');
+  const privateRoot = join(application.userData, 'plugin-private-files');
+  const keyFiles = () =>
+    globSync(join(privateRoot, '**')).filter(
+      (file) => statSync(file, { throwIfNoEntry: false })?.isFile() && !file.includes('receipts'),
+    );
+
+  expect(await importing('Cancel')).toEqual({ refused: expect.stringContaining('secret_import_declined') });
+  expect(await run('show')).toHaveProperty('refused');
+  expect(await importing('Import')).not.toHaveProperty('refused');
+  expect(await run('show')).toMatchObject({ stdout: readFileSync(join(folder, 'id.pub'), 'utf8') });
+  expect(keyFiles()).toEqual([]);
+
+  run('hold').catch(String);
+  await expect.poll(() => processesWith(privateRoot), SLOWLY).not.toEqual([]);
+  return keyFiles;
+}
+
+test(
+  'a crash leaves neither a private key nor half a file; a staged upload is settled in the settings',
+  async () => {
+    const { application, folder, server, store, courier, freight } = await running();
+    const [place, yard] = [makeProject({ 'saved.bin': 'old' }), makeProject()];
+    const [saved, crate] = [join(place, 'saved.bin'), join(yard, 'crate.bin')];
+    writeFileSync(crate, randomBytes(3 * 1024 * 1024 + 1));
+    const keyFiles = await importKey(application, folder);
+
+    await freight.allow('service', 'files-picked', 'secrets');
+    await freight.press('Connect');
+    const stored = store.objects.get('/yard/crate.bin');
+    const release = store.hold((method, query) => method === 'PUT' && query.get('partNumber') === '3');
+    expect(await freight.press('Begin', async () => application.choose(crate))).toBe('queued');
+    await expect.poll(() => [...store.uploads.values()][0]?.parts.size, SLOWLY).toBe(2);
+
+    await courier.allow('http');
+    const agree = async () => application.answer('Allow');
+    expect(await courier.press('Ask', agree)).toEqual({ outcome: 'granted', origin: server.origin });
+    expect(await courier.press('Use')).toBe(200);
+    const choose = async () => replace(application, saved);
     expect(await courier.press('Begin saving', choose)).toBe('running');
     expect(unfinished(place)).toHaveLength(1);
     expect(await courier.press('Stop saving')).toMatchObject({ state: 'cancelled' });
-    expect([unfinished(place), readFileSync(file, 'utf8')]).toEqual([[], 'old']);
+    expect([unfinished(place), readFileSync(saved, 'utf8')]).toEqual([[], 'old']);
     expect(await courier.press('Begin saving', choose)).toBe('running');
-    await application.kill();
-    const told = [application.output];
 
-    // The host was killed over an unfinished file.
+    await application.kill();
+    release();
+    const { output } = application;
     expect(unfinished(place)).toHaveLength(1);
+    expect(keyFiles().map((file) => statSync(file).mode & 0o777)).toEqual([0o600]);
     await application.start();
+    await expect.poll(keyFiles, SLOWLY).toEqual([]);
+
     await courier.show();
     await expect.poll(() => unfinished(place), SLOWLY).toEqual([]);
-    expect(readFileSync(file, 'utf8')).toBe('old');
+    expect(readFileSync(saved, 'utf8')).toBe('old');
     expect(await courier.press('Use')).toBe(200);
     expect(await courier.press('Give up')).toEqual({ outcome: 'revoked' });
     expect(await courier.press('Use')).toContain('http_origin_not_granted');
     server.finish();
-    expect(await courier.press('Save', async () => replace(application, file))).toMatchObject({
+    expect(await courier.press('Save', choose)).toMatchObject({
       state: 'succeeded',
       receivedBytes: LARGE_BYTES,
       location: { handle: expect.any(String) },
     });
-    expect(statSync(file).size).toBe(LARGE_BYTES);
-    const stored = readdirSync(application.userData, { recursive: true, encoding: 'utf8' })
-      .map((name) => join(application.userData, name))
-      .filter((path) => !path.includes('/browser/') && existsSync(path) && statSync(path).isFile())
-      .map((path) => readFileSync(path, 'latin1'));
-    told.push(application.output, ...stored);
-    expect([SECRET, 'session-token-1'].filter((secret) => told.some((text) => text.includes(secret)))).toEqual([]);
-  },
-  LONG,
-);
-
-/** The sample as a part of the product, in a repository with a picture, and the port where notebooks will be run. */
-const shipped = startOnce(async () => {
-  await using ends = new AsyncDisposableStack();
-  const server = await startCourierServer((end) => ends.defer(end));
-  const port = await freePort();
-  const jupyter = `http://127.0.0.1:${port}`;
-  const folder = makeFolder({ 'main.py': '', '.gitignore': '.venv\n' });
-  writeFileSync(join(folder, 'dot.png'), Buffer.from(DOT, 'base64'));
-  execFileSync(program('git'), ['init', '-q'], { cwd: folder });
-  const venv = ['-m', 'venv', '--without-pip', '--system-site-packages', join(folder, '.venv')];
-  execFileSync(program('systemPython'), venv);
-  const target = (address: string) =>
-    ({ protocol: 'http:', hostname: '127.0.0.1', port: Number(new URL(address).port) }) as const;
-  const placement = { type: 'header', name: 'authorization', scheme: 'raw' } as const;
-  const scope = {
-    id: 'jupyter',
-    fixed: [jupyter],
-    requestSecretSlots: [{ id: 'token', kind: 'utf8-text', placement }],
-  } as const;
-  const changes = {
-    capabilities: ['http', 'secrets', 'files', 'exec'],
-    privateHttp: [server.origin, jupyter].map(target),
-  } as const;
-  const sample = await bundleCourier(server, { origin: jupyter }, changes, [scope]);
-  const application = ends.use(await startApplication({ folder, builtinPackages: [sample] }));
-  const started = ends.move();
-  return { application, server, port, jupyter, [Symbol.asyncDispose]: () => started.disposeAsync() };
-});
-
-test(
-  'the product’s plugin runs git and posts a picture of the project',
-  async () => {
-    const { application, server } = await shipped();
-    const courier = new Courier(application);
-    await courier.show();
-    expect(await courier.press('Product')).toEqual({ stdout: '?? .gitignore\n?? dot.png\n?? main.py\n', status: 200 });
-    expect(server.heard[0]!.body).toBe(`{"image":"data:image/png;base64,${DOT}"}`);
-  },
-  LONG,
-);
-
-test(
-  'a notebook runs on a server with the token that the person has stored',
-  async () => {
-    program('ipykernel');
-    const { application, port, jupyter } = await shipped();
-    const home = makeProject();
-    const options = ['--allow-root', '--no-browser', '--ip=127.0.0.1', `--port=${port}`, `--ServerApp.token=${SECRET}`];
-    const notebooks = spawn(program('jupyterServer'), options, {
-      env: { HOME: home, PATH: '/usr/bin:/bin' },
-      cwd: home,
-      stdio: 'ignore',
-    });
-    onTestFinished(async () => {
-      if (notebooks.kill()) await once(notebooks, 'exit');
-    });
-    const kernels = () =>
-      fetch(`${jupyter}/api/kernels`, { headers: { authorization: `token ${SECRET}` } }).then((answer) =>
-        answer.json(),
-      );
-    await expect.poll(kernels, SLOWLY).toEqual([]);
+    expect(statSync(saved).size).toBe(LARGE_BYTES);
+    expectNoSecret(application, output, application.output);
 
     const { page } = application;
-    await page.locator('#statusbar').getByText('Toolchains ▾').click(SLOWLY);
-    await page.getByRole('option', { name: /Python/ }).click();
-    await page.getByPlaceholder('Choose a toolchain').waitFor(SLOWLY);
-    await page.getByRole('option').filter({ hasText: '.venv' }).first().click();
-    const courier = new Courier(application);
-    await courier.show();
-    await courier.panel.getByLabel('Token').pressSequentially(`token ${SECRET}`);
-    await courier.press('Keep');
-    expect(await courier.press('Compute')).toBe('42');
-    await expect.poll(kernels, SLOWLY).toEqual([]);
+    await page.locator('#titlebar-settings').click();
+    await page.locator('#settings-tab-session').click();
+    const row = page.getByRole('group', { name: /yard\/crate\.bin/ });
+    await row.waitFor(SLOWLY);
+    await row.scrollIntoViewIfNeeded();
+    await application.takePicture('remote-staging');
+    const removal = `vorn.pluginsUninstall('freight', 'discard', 'discard').catch(({ message }) => message)`;
+    expect(await page.evaluate(removal)).toContain('staging_cleanup_pending');
+    await row.getByRole('button', { name: 'Clean up' }).click();
+    await row.waitFor({ state: 'detached', ...SLOWLY });
+    expect(store.uploads.size).toBe(0);
+    expect(await page.evaluate(removal)).toBe(true);
+    expect(store.objects.get('/yard/crate.bin')).toBe(stored);
+    expect(readdirSync(yard)).toEqual(['crate.bin']);
   },
   LONG,
 );
