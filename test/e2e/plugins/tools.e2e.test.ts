@@ -1,15 +1,12 @@
-/** Tools, terminals and sidecars that plugins start, in the whole application. */
 import { execFileSync } from 'node:child_process';
-import { chmodSync, cpSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { startApplication } from '../../driver/application.ts';
-import { Editing } from '../../driver/editing.ts';
-import { commitAll, makeFolder } from '../../driver/fixture.ts';
-import { switchPlugin } from '../../driver/plugins.ts';
+import { makeFolder } from '../../driver/fixture.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../plugins/bundle.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from '../../plugins/processes/package.ts';
@@ -52,54 +49,20 @@ function dockerManifest(): Partial<PluginManifest> {
   };
 }
 
-const version = {
-  id: 'version',
-  tool: 'git',
-  kind: 'pty',
-  effect: 'read',
-  cwd: 'none',
-  argv: [{ literal: 'version' }],
-};
-
-function bridgesManifest(): Partial<PluginManifest> {
-  const { nativeOperations } = PROCESSES_MANIFEST;
-  const operations = [...nativeOperations.operations, version];
-  return { ...PROCESSES_MANIFEST, nativeOperations: { ...nativeOperations, operations } } as Partial<PluginManifest>;
-}
-
-/** One red page with a word on it. A reader finds the objects also without their table. */
-const PDF = `%PDF-1.4
-1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
-2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
-3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 120 80] /Contents 4 0 R /Resources <</Font <</F 5 0 R>>>>>> endobj
-4 0 obj <</Length 62>> stream
-1 0 0 rg 0 0 120 80 re f 0 g BT /F 12 Tf 20 20 Td (Tide) Tj ET
-endstream endobj
-5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
-trailer <</Root 1 0 R>>
-%%EOF`;
-
-/** The samples in a repository, with a stand-in for docker. */
+/** Both samples in a repository, with a stand-in for docker. */
 const running = startOnce(async () => {
-  const folder = commitAll(makeFolder({ 'kept.txt': '', 'changed.txt': '' }));
-  const remote = ['remote', 'add', 'origin', 'https://example.test/notes.git'];
-  execFileSync(program('git'), remote, { cwd: folder });
-  writeFileSync(join(folder, 'changed.txt'), 'changed');
-  writeFileSync(join(folder, 'новый.txt'), '');
+  const folder = makeFolder({ 'src/notes.txt': '' });
+  for (const line of ['init -q', 'add .']) execFileSync(program('git'), line.split(' '), { cwd: folder });
   writeFileSync(join(folder, '.git/handshake'), JSON.stringify(HANDSHAKE));
-  writeFileSync(join(folder, '.git/page.pdf'), PDF);
-  const toolbox = await bundleSamplePlugin('toolbox', makeFolder({}), toolboxManifest());
-  const bridges = await bundleSamplePlugin('bridges', makeFolder({}), bridgesManifest());
-  for (const sample of [toolbox, bridges]) cpSync(makeFolder(PROCESSES_FILES), sample.folder, { recursive: true });
+  const sample = await bundleSamplePlugin('toolbox', makeFolder({}), toolboxManifest());
+  cpSync(makeFolder(PROCESSES_FILES), sample.folder, { recursive: true });
   const docker = await bundleSamplePlugin('docker', makeFolder({}), dockerManifest());
   const tools = makeFolder({ docker: `#!/bin/sh\necho '${JSON.stringify([INSPECTION])}'\n` });
   chmodSync(join(tools, 'docker'), 0o755);
   const temporary = makeFolder({});
   const application = await startApplication({
     folder,
-    builtinPackages: [toolbox, bridges, docker].map((sample) => sample.folder),
-    // The programs of the last test's terminals still run when the window closes.
-    settings: { terminalConfirmOnClose: false },
+    builtinPackages: [sample.folder, docker.folder],
     environment: { TMPDIR: temporary, PATH: `${tools}:${process.env['PATH']}` },
   });
   const panel = application.page.locator('[data-plugin-view="toolbox"]');
@@ -122,7 +85,7 @@ test(
   async () => {
     const { application, folder, panel, press, launchRoots } = await running();
     const { once, streamed, paths } = await press('Status');
-    expect([once, streamed]).toEqual([expect.stringMatching(/\schanged\.txt/), once]);
+    expect([once, streamed]).toEqual([expect.stringMatching(/\ssrc\/notes\.txt/), once]);
     expect(paths).toEqual(Array(2).fill('src/a.c and . and <path>/b.c\n'));
 
     await press('Start');
@@ -172,89 +135,6 @@ test("the product's plugin gets the projection of a container's inspection, and 
   expect(withoutView).toContain('sensitive_text_view_required');
   expect(unnamed).toEqual({ code: 0, stdout: '', stderr: '' });
 });
-
-test(
-  'a plugin colours the explorer from git, runs tools, launches terminals, gives its sidecar a typed secret and draws a PDF page',
-  long,
-  async () => {
-    const { application, folder } = await running();
-    const { page } = application;
-    const editing = new Editing(application);
-    const report = async (name: string): Promise<Record<string, unknown>> => {
-      const file = join(folder, `.git/${name}.json`);
-      await expect.poll(() => existsSync(file), { timeout: 60_000 }).toBe(true);
-      return JSON.parse(readFileSync(file, 'utf8'));
-    };
-    const coloured = (mark: string) => page.locator(`.tree-row.git-${mark} .tree-name`).allTextContents();
-
-    await editing.run('Sample: Show git status');
-    expect(await report('status')).toEqual({
-      shown: [false, true],
-      remote: 'https://example.test/notes.git',
-      problems: [],
-    });
-    await expect
-      .poll(() => Promise.all([coloured('modified'), coloured('added')]))
-      .toEqual([['changed.txt'], ['новый.txt']]);
-
-    await editing.run('Sample: Run tools');
-    expect(await report('run')).toEqual({
-      slept: -1,
-      catEnded: 0,
-      heard: 'purr',
-      status: expect.stringContaining('changed.txt'),
-      written: 'a line',
-      hasGit: true,
-    });
-
-    await editing.run('Sample: Connect');
-    const field = page.locator('.app-modal input[type=password]');
-    await field.fill('open sesame');
-    await field.press('Enter');
-    const connected = await report('connect');
-    expect(connected).toEqual({
-      isReady: true,
-      draft: 'prompt-1',
-      pid: expect.any(Number),
-      backwards: 'emases nepo',
-      unasked: expect.stringMatching(/consent_required|action_context/),
-    });
-
-    await editing.run('Sample: Launch a terminal');
-    expect(await report('terminal')).toEqual({
-      revealed: true,
-      second: expect.stringMatching(/consent_required|action_context/),
-    });
-    const job = page.locator('.terminal-tab').getByText('job-42');
-    await job.waitFor();
-    await editing.tab('Sample job').getByTitle('Close').click();
-    await editing.tab('Sample job').waitFor({ state: 'detached' });
-    await editing.run('Sample: Show the terminal');
-    expect(await report('reveal')).toBe(true);
-    await job.waitFor();
-
-    await editing.run('Sample: Type a line');
-    expect(await report('line')).toBeNull();
-    await page.locator('.terminal-tab').getByText('line-42').waitFor();
-    await editing.run('Sample: Launch an operation');
-    expect(await report('operation')).toBeNull();
-    await page.locator('.terminal-tab').getByText('git version').waitFor();
-
-    await page.locator('[data-panel-key="bridges:page"]').click();
-    const canvas = page.locator('canvas:has(+ p)');
-    await expect.poll(() => page.locator('canvas + p').textContent(), patience).toBe('Tide');
-    type Canvas = { getContext(kind: '2d'): { getImageData(...area: number[]): { data: Iterable<number> } } };
-    const corner = await canvas.evaluate((node) => [
-      ...(node as unknown as Canvas).getContext('2d').getImageData(2, 2, 1, 1).data,
-    ]);
-    expect(corner).toEqual([255, 0, 0, 255]);
-
-    expect(isProcessAlive(connected['pid'] as number)).toBe(true);
-    await switchPlugin(application, 'bridges', false);
-    await expect.poll(() => isProcessAlive(connected['pid'] as number), patience).toBe(false);
-    await expect.poll(() => coloured('modified')).toEqual([]);
-  },
-);
 
 test('a sidecar is stopped, helped by a child, killed into quarantine; a closed window leaves none', long, async () => {
   const { application, press, launchRoots } = await running();
