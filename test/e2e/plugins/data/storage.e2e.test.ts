@@ -1,75 +1,273 @@
-import { globSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+/** What the workbench keeps for plugins, and tells them: settings, notes, secrets, changed files and the theme. */
+import { execFileSync } from 'node:child_process';
+import { existsSync, globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { stateKey } from '#core/main/workspace/store/state-directory.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
-import { makeProject } from '../../../driver/fixture.ts';
-import { openVault } from '../../../driver/plugins.ts';
+import { Editing } from '../../../driver/editing.ts';
+import { commitAll, makeFolder } from '../../../driver/fixture.ts';
+import { openPanel, openPlugins, openVault } from '../../../driver/plugins.ts';
+import { endingWith, startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
+import { program } from '../../../program.ts';
 
+const patience = { timeout: 60_000 };
+const long = { timeout: 480_000 };
 const TOKEN = 'spring-$&-tide-4711';
 
-async function vaultOf(application: Application) {
-  const panel = await openVault(application);
+/** Kills the host once, just before the first rename to a path that the pattern in `order` finds. */
+function killerScript(order: string): string {
+  return `
+    const fs = require('node:fs');
+    const order = ${JSON.stringify(order)};
+    function renaming(to) {
+      if (!fs.existsSync(order) || !new RegExp(fs.readFileSync(order, 'utf8')).test(to)) return;
+      fs.unlinkSync(order);
+      process.kill(process.pid, 'SIGKILL');
+    }
+    const [now, later] = [fs.renameSync, fs.promises.rename];
+    fs.renameSync = (from, to) => (renaming(to), now(from, to));
+    fs.promises.rename = (from, to) => (renaming(to), later(from, to));
+    require('node:module').syncBuiltinESMExports();`;
+}
+
+/** Its branch "many" has a thousand more files. */
+function makeRepository(): string {
+  const docs = Array.from({ length: 1000 }, (_, index) => [`docs/${index}.md`, 'many\n'] as const);
+  const folder = commitAll(makeFolder({ 'a.txt': 'one\n', 'notes.md': 'one\n', ...Object.fromEntries(docs) }));
+  const git = (...words: string[]) => execFileSync(program('git'), words, { cwd: folder });
+  git('branch', 'many');
+  git('rm', '-rq', 'docs');
+  git('-c', 'user.name=A', '-c', 'user.email=a@localhost', 'commit', '-qm', 'Fewer');
+  return folder;
+}
+
+/** Three shipped samples. */
+const running = startOnce(async () => {
+  const [folder, other, tools] = [makeRepository(), makeFolder({ 'token.txt': `${TOKEN}\n` }), makeFolder()];
+  const order = join(tools, 'order');
+  const samples = await Promise.all([
+    bundleSamplePlugin('vault', tools),
+    bundleSamplePlugin('dials', tools, { capabilities: ['http'] }),
+    bundleSamplePlugin('soundings', tools),
+  ]);
+  const application = await startApplication({
+    folder,
+    builtinPackages: samples.map((sample) => sample.folder),
+    environment: { NODE_OPTIONS: `--require ${put(join(tools, 'killer.cjs'), killerScript(order))}` },
+  });
   return {
-    panel,
-    press: (name: string) => panel.getByRole('button', { name, exact: true }).click(),
-    says: (text: string) =>
-      expect.poll(() => panel.getByRole('status').textContent(), { timeout: 30_000 }).toContain(text),
+    application,
+    folder,
+    /** Another project. */
+    other,
+    order,
+    [Symbol.asyncDispose]: endingWith(application, folder, other, tools),
+  };
+});
+
+function dialsOf(application: Application) {
+  const { page, userData } = application;
+  const run = (command: string) => new Editing(application).run(command);
+  const field = (name: string) => page.getByLabel(name).filter({ visible: true });
+  const search = page.getByPlaceholder(/settings/i).filter({ visible: true });
+  return {
+    run,
+    field,
+    search,
+    card: page.locator('.plugin-card[data-plugin="sample.dials"]'),
+    async openSettings(): Promise<void> {
+      await page.locator('#titlebar-settings').click();
+      await search.fill('Dial');
+      await field('Dial level').waitFor();
+    },
+    async say(text: string): Promise<void> {
+      await run('Sample: Read the dials');
+      await page.getByText(text).filter({ visible: true }).first().waitFor();
+    },
+    stored: () =>
+      globSync(join(userData, '**/settings.json')).flatMap((file) => {
+        const content = JSON.parse(readFileSync(file, 'utf8'));
+        const config = content.plugins?.['sample.dials']?.config;
+        return config ? [{ file, content, config }] : [];
+      })[0],
   };
 }
 
-test('a plugin saves a note, a setting and a typed secret together and finds them after a crash; another project has none, and imports a token once the person agrees', async () => {
-  const [folder, home] = [makeProject(), makeProject()];
-  const builtinPackages = [(await bundleSamplePlugin('vault', makeProject())).folder];
-  await using application = await startApplication({ folder, home, builtinPackages });
-  let vault = await vaultOf(application);
-  await vault.says('Found: no note, 0 saves, no token');
-  await vault.panel.getByLabel('Note').fill('High water');
-  await vault.press('Save');
-  await vault.says('secret_empty: no note, 0 saves, no token');
+/** The panel as a start has left it. It can save one token. */
+async function vaultOf(application: Application, shown = '') {
+  const panel = await openVault(application, `Found: ${shown}`);
+  const found = (await panel.getByRole('status').textContent())!.replace('Found: ', '');
+  return {
+    panel,
+    found,
+    saves: Number(/(\d+) saves/.exec(found)![1]),
+    press: (name: string) => panel.getByRole('button', { name, exact: true }).click(),
+    says: (text: string) => expect.poll(() => panel.getByRole('status').textContent(), patience).toContain(text),
+  };
+}
 
-  await vault.panel.getByLabel('Token').fill(TOKEN);
-  await vault.press('Save');
-  await vault.says('Save done: High water, 1 saves, a token');
-  expect(await vault.panel.getByLabel('Token').inputValue()).toBe('');
+/** All that are stored, sealed. */
+const secretsOf = ({ userData }: Application): string =>
+  globSync(join(userData, '**/secrets.json'))
+    .map((file) => readFileSync(file, 'utf8'))
+    .join();
 
-  // A commit that fails after its commit point is owed: the next start publishes the rest of it.
+/** Saves in the panel; the host is killed just before it renames a file to a path that the pattern finds. */
+async function saveUntilKilled(application: Application, order: string, note: string, at: string): Promise<void> {
+  const { panel, press } = await vaultOf(application);
+  await panel.getByLabel('Note').fill(note);
+  await panel.getByLabel('Token').fill(`${TOKEN} of ${note}`);
+  writeFileSync(order, at);
+  press('Save').catch(String);
+  await application.ended();
+  expect(existsSync(order)).toBe(false);
   await application.kill();
-  const journals = join(application.userData, 'plugin-storage-journal');
-  const ops = [{ path: 'notes/tomorrow.txt', text: 'Low water' }];
-  const settings = [{ key: 'saves', scope: 'project', value: 2 }];
-  mkdirSync(journals, { recursive: true });
-  const journal = join(journals, `sample.vault@${stateKey(folder)}.json`);
-  writeFileSync(journal, JSON.stringify({ schemaVersion: 1, pluginId: 'sample.vault', folder, ops, settings }));
+}
+
+test('settings go from the screen and the card to a running plugin and back', long, async () => {
+  const { application } = await running();
+  const { run, card, field, openSettings, say, stored } = dialsOf(application);
+  await openPlugins(application);
+  await card.getByRole('button', { name: 'Settings' }).click();
+  expect(await card.getByRole('button', { name: 'Uninstall' }).count()).toBe(0);
+  await field('Dial label').fill('dim');
+  await field('Dial label').press('Enter');
+  await openSettings();
+  await expect.poll(() => field('Dial label').inputValue()).toBe('dim');
+  await say('Dials: dim, 3, false; heard: nothing');
+  await field('Dial label').fill('bright');
+  await field('Dial label').press('Enter');
+  await field('Dial light').check();
+  await expect.poll(() => stored()?.config).toEqual({ label: 'bright', lit: true });
+  await say('Dials: bright, 3, true; heard: label=bright, lit=true');
+
+  await run('Sample: Turn a dial');
+  await expect.poll(() => stored()?.config).toEqual({ label: 'bright', level: 8, lit: true });
+  await expect.poll(() => field('Dial level').inputValue()).toBe('8');
+  await application.takePicture('plugin-settings');
+});
+
+test('a plugin hears of the files that it follows, of saves and of the theme', long, async () => {
+  const { application, folder } = await running();
+  const { page } = application;
+  const editing = new Editing(application);
+  await page.getByRole('treeitem', { name: 'a.txt' }).waitFor();
+  const lines = page.getByRole('log').locator('p');
+  await openPanel(page.locator('[data-panel-key="sample.soundings:soundings"]'), lines.first());
+  const heard = () => lines.allInnerTexts();
+  const started = ['folders 1', expect.stringMatching(/^theme /)];
+  await expect.poll(heard, patience).toEqual(expect.arrayContaining(started));
+
+  execFileSync('touch', ['notes.md', 'b.txt'], { cwd: folder });
+  await expect.poll(heard, patience).toContain('changed notes.md');
+
+  await editing.run('Switch between dark and light');
+  await expect.poll(heard, patience).toEqual(expect.arrayContaining(['theme dark', 'theme light']));
+
+  await editing.open('a.txt');
+  await page.keyboard.type('text');
+  await page.keyboard.press('Control+S');
+  await expect.poll(heard, patience).toContain('saved a.txt');
+  expect(await heard()).not.toContain('changed b.txt');
+
+  execFileSync(program('git'), ['checkout', '--quiet', 'many'], { cwd: folder });
+  await expect.poll(heard, patience).toContain('many files');
+  await application.takePicture('plugin-subscriptions');
+});
+
+test.for([
+  ['its note', 'today\\.txt$'],
+  ['its setting', 'workspaces/[^/]*/settings\\.json$'],
+  ['its secret', 'secrets\\.json$'],
+] as const)('killed before it renames %s, a commit is whole after the next start', long, async ([name, at]) => {
+  const { application, order } = await running();
+  const { saves } = await vaultOf(application);
+  const sealed = secretsOf(application);
+  const note = `Killed before ${name}`;
+  await saveUntilKilled(application, order, note, at);
   await application.start();
-  vault = await vaultOf(application);
-  await vault.says('Found: High water, 2 saves, a token');
-  const [tomorrow] = globSync(join(application.userData, 'plugin-data/**/notes/tomorrow.txt'));
-  expect(readFileSync(tomorrow!, 'utf8')).toBe('Low water');
+  await openVault(application, `Found: ${note}, ${saves + 1} saves, a token`);
+  expect(secretsOf(application)).not.toBe(sealed);
+});
 
-  await application.kill();
-  const files = globSync(join(application.userData, '**')).filter((file) =>
-    statSync(file, { throwIfNoEntry: false })?.isFile(),
-  );
-  expect(files.filter((file) => readFileSync(file).includes(TOKEN))).toEqual([]);
+test(
+  'killed before it has a journal, a commit changes nothing; settings outlast the crash, also in a damaged file',
+  long,
+  async () => {
+    const { application, order } = await running();
+    const { found } = await vaultOf(application);
+    const { run, stored } = dialsOf(application);
+    await run('Sample: Turn a dial');
+    await expect.poll(() => stored()?.config.level, patience).toBe(8);
+    const sealed = secretsOf(application);
+    await saveUntilKilled(application, order, 'Low water', 'plugin-storage-journal/');
+    const files = globSync(join(application.userData, '**')).filter((file) =>
+      statSync(file, { throwIfNoEntry: false })?.isFile(),
+    );
+    expect(files.filter((file) => readFileSync(file).includes(TOKEN))).toEqual([]);
+    const { file, content, config } = stored()!;
+    Object.assign(config, { label: { toString: 1 }, lit: 'yes' });
+    writeFileSync(file, JSON.stringify(content));
 
-  const other = makeProject({ 'token.txt': `${TOKEN}\n` });
-  await using elsewhere = await startApplication({ folder: other, home, builtinPackages });
-  vault = await vaultOf(elsewhere);
-  await vault.says('Found: no note, 0 saves, no token');
-  await vault.press('Import');
-  await elsewhere.answer('Cancel');
-  await vault.says('secret_import_declined: no note, 0 saves, no token');
-  await vault.press('Import');
-  await elsewhere.answer('Import');
-  await vault.says('Import done: no note, 0 saves, a token');
+    await application.start();
+    await openVault(application, `Found: ${found}`);
+    expect(secretsOf(application)).toBe(sealed);
+    const { field, openSettings, say } = dialsOf(application);
+    await openSettings();
+    expect(await field('Dial level').inputValue()).toBe('8');
+    await say('Dials: plain, 8, false; heard: nothing');
+  },
+);
 
-  const secrets = join(elsewhere.userData, 'workspaces', stateKey(other), 'secrets.json');
-  const before = readFileSync(secrets, 'utf8');
-  writeFileSync(join(other, 'token.txt'), 'another\n');
-  await vault.press('Import as a draft');
-  await elsewhere.answer('Import');
-  await vault.says('Import as a draft done');
-  expect(readFileSync(secrets, 'utf8')).not.toBe(before);
-}, 300_000);
+test(
+  'a note, a setting and a typed secret are saved together; another project has none, and imports a token once the person agrees',
+  long,
+  async () => {
+    const { application, other } = await running();
+    let vault = await vaultOf(application);
+    const { found, saves } = vault;
+    await vault.panel.getByLabel('Note').fill('High water');
+    await vault.press('Save');
+    await vault.says(`secret_empty: ${found}`);
+    await vault.panel.getByLabel('Token').fill(TOKEN);
+    await vault.press('Save');
+    await vault.says(`Save done: High water, ${saves + 1} saves, a token`);
+    expect(await vault.panel.getByLabel('Token').inputValue()).toBe('');
+
+    await application.changeProject(other);
+    vault = await vaultOf(application, 'no note, 0 saves, no token');
+    await vault.press('Import');
+    await application.answer('Cancel');
+    await vault.says('secret_import_declined: no note, 0 saves, no token');
+    await vault.press('Import');
+    await application.answer('Import');
+    await vault.says('Import done: no note, 0 saves, a token');
+
+    const secrets = join(application.userData, 'workspaces', stateKey(other), 'secrets.json');
+    const before = readFileSync(secrets, 'utf8');
+    writeFileSync(join(other, 'token.txt'), 'another\n');
+    await vault.press('Import as a draft');
+    await application.answer('Import');
+    await vault.says('Import as a draft done');
+    expect(readFileSync(secrets, 'utf8')).not.toBe(before);
+  },
+);
+
+// The last one: Russian stays.
+test('the pane of the plugins follows the language', long, async () => {
+  const { application } = await running();
+  const { page } = application;
+  const { card, search } = dialsOf(application);
+  await openPlugins(application);
+  await page.locator('#titlebar-settings').click();
+  await search.fill('Language');
+  await page.getByLabel('Language').first().selectOption('ru');
+  await page.getByRole('tab', { name: 'Плагины' }).click();
+  await card.getByRole('button', { name: 'Настройки' }).click();
+  await card.getByText('Разрешения', { exact: true }).click();
+  await card.getByRole('button', { name: 'Отозвать' }).waitFor();
+  await application.takePicture('plugins-pane-russian');
+});
