@@ -28,6 +28,7 @@ const LONGEST = [
   'test/e2e/plugins/packages/install.e2e.test.ts',
   'test/plugins/agent-reviews.agents.e2e.test.ts',
   'test/plugins/agent-gateway.e2e.test.ts',
+  'test/e2e/developer/debug.e2e.test.ts',
   'test/e2e/developer/tests.e2e.test.ts',
   'test/e2e/plugins/packages/changes.e2e.test.ts',
   'test/e2e/plugins/tool-configuration.e2e.test.ts',
@@ -47,14 +48,12 @@ const LONGEST = [
   'test/plugins/agent-tasks.e2e.test.ts',
   'test/e2e/plugins/data/network.e2e.test.ts',
   'test/e2e/plugins/service-choices.e2e.test.ts',
-  'test/e2e/developer/debug-languages.e2e.test.ts',
   'test/plugins/agent-automations.agents.e2e.test.ts',
   'test/e2e/plugins/views/views.e2e.test.ts',
   'test/e2e/developer/insights.e2e.test.ts',
   'test/e2e/plugins/views/visuals.e2e.test.ts',
   'test/plugins/editor-chrome.e2e.test.ts',
   'test/e2e/plugins/data/tunnels.e2e.test.ts',
-  'test/e2e/developer/debug.e2e.test.ts',
   'test/e2e/developer/tests-coverage.e2e.test.ts',
 ];
 

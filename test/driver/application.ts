@@ -135,13 +135,14 @@ export class Application implements AsyncDisposable {
     });
   }
 
-  async start(): Promise<void> {
+  /** The parameters named hold for this one start. */
+  async start(...more: readonly string[]): Promise<void> {
     const { parameters = [], environment } = this.#options;
     const open = this.#folder === undefined ? [] : [`--vorn-open-folder=${this.#folder}`];
     this.output = '';
     const host = spawn(
       process.execPath,
-      [join(this.dist, 'host/main.js'), '--vorn-automation', ...open, ...parameters],
+      [join(this.dist, 'host/main.js'), '--vorn-automation', ...open, ...parameters, ...more],
       {
         cwd: root,
         env: {

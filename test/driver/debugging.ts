@@ -18,7 +18,14 @@ export function debugging(application: Application) {
       await line(text).click();
       await page.keyboard.press('F9');
     },
-    stoppedAt: (text: string) => editing.text.locator('.cm-debug-line', { hasText: text }).waitFor(),
+    /** A program that has ended or never started tells why in the console. */
+    async stoppedAt(text: string) {
+      const stop = editing.text.locator('.cm-debug-line', { hasText: text });
+      await stop.waitFor().catch(async (cause: unknown) => {
+        const said = await page.locator('.debug-status, .debug-console-output, .status-notice-text').allTextContents();
+        throw new Error(`The debugger did not stop at “${text}”: ${JSON.stringify(said)}`, { cause });
+      });
+    },
     variable: (name: string) =>
       panel.locator('.debug-variable').filter({ has: page.locator('.debug-name').getByText(name, { exact: true }) }),
     async evaluate(expression: string) {

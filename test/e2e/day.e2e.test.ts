@@ -1,9 +1,19 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { LocalHistoryStore } from '#core/main/workspace/history/local-history-store.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { makeFolder } from '../driver/fixture.ts';
 import { startOnce } from '../driver/start-once.ts';
 
 const NEEDLES = Array.from({ length: 200 }, (_, index) => `text-${index}.txt`);
@@ -11,15 +21,32 @@ const CODE = Array.from({ length: 10 }, (_, index) => `code-${index}.ts`);
 
 /** Each test has files of its own, and leaves the application running. */
 const running = startOnce(async () => {
-  const folder = makeFolder({
-    'a.txt': 'one\n',
-    'b.txt': 'two\n',
-    'typed.txt': '',
-    'shared.txt': 'one\n',
-    ...Object.fromEntries(NEEDLES.map((name) => [name, 'a needle\n'])),
-    ...Object.fromEntries(CODE.map((name) => [name, `const ${name.slice(0, 4)} = 1;\n`])),
-  });
-  const application = await startApplication({ folder });
+  const folder = realpathSync(
+    makeFolder({
+      'first.txt': 'one\n',
+      'second.txt': 'two\n',
+      'a.txt': 'one\n',
+      'b.txt': 'two\n',
+      'both.txt': 'one\n',
+      'other.txt': 'two\n',
+      'typed.txt': '',
+      'shared.txt': 'one\n',
+      'run.sh': 'echo new\n',
+      'deep/target.txt': 'kept\n',
+      ...Object.fromEntries(NEEDLES.map((name) => [name, 'a needle\n'])),
+      ...Object.fromEntries(CODE.map((name) => [name, `const ${name.slice(0, 4)} = 1;\n`])),
+    }),
+  );
+  const application = await startApplication();
+  try {
+    // As on a first day. Later starts find the project by themselves.
+    await application.page.getByRole('button', { name: 'Open folder' }).first().click();
+    await application.choose(folder);
+    await application.page.getByRole('treeitem', { name: 'first.txt' }).waitFor();
+  } catch (error) {
+    await application[Symbol.asyncDispose]();
+    throw error;
+  }
   return Object.assign(application, { folder, editing: new Editing(application) });
 });
 
@@ -30,33 +57,27 @@ async function quit(application: Application): Promise<void> {
 }
 
 test('a first day: a folder, an edit on disk, two groups, a terminal whose file shows in the explorer', async () => {
-  const folder = makeProject({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
-  await using application = await startApplication();
-  const { page } = application;
-  const editing = new Editing(application);
-  await page.getByRole('button', { name: 'Open folder' }).first().click();
-  await application.choose(folder);
-  await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
+  const { page, folder, editing } = await running();
+  await page.getByRole('treeitem', { name: 'first.txt' }).dblclick();
   await editing.type('new ');
   await page.keyboard.press('Control+s');
-  await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('new one\n');
+  await expect.poll(() => readFileSync(join(folder, 'first.txt'), 'utf8')).toBe('new one\n');
 
   await editing.run('Split right');
-  await page.getByRole('treeitem', { name: 'b.txt' }).dblclick();
+  await page.getByRole('treeitem', { name: 'second.txt' }).dblclick();
   const groups = page.locator('.editor-group');
-  await groups.nth(1).getByRole('tab', { name: 'b.txt' }).waitFor();
-  await groups
-    .nth(1)
-    .getByRole('tab', { name: 'b.txt' })
-    .dragTo(groups.nth(0).getByRole('tab', { name: 'a.txt' }));
-  await groups.nth(0).getByRole('tab', { name: 'b.txt' }).waitFor();
-  expect(await page.getByRole('tab', { name: 'b.txt' }).count()).toBe(1);
+  const tabOf = (group: number, name: string) => groups.nth(group).getByRole('tab', { name });
+  await tabOf(1, 'second.txt').waitFor();
+  await tabOf(1, 'second.txt').dragTo(tabOf(0, 'first.txt'));
+  await tabOf(0, 'second.txt').waitFor();
+  expect(await page.getByRole('tab', { name: 'second.txt' }).count()).toBe(1);
 
   await editing.run('New terminal');
   await page.locator('.xterm-helper-textarea').waitFor({ state: 'attached' });
   await page.locator('.xterm-helper-textarea').focus();
   await page.keyboard.type('echo made > made.txt\n');
-  await page.getByRole('treeitem', { name: 'made.txt' }).waitFor();
+  await page.getByRole('treeitem', { name: 'made.txt' }).dblclick();
+  await editing.text.getByText('made').click();
 });
 
 test('quitting with unsaved documents asks nothing and loses nothing', async () => {
@@ -86,26 +107,50 @@ test('quitting with unsaved documents asks nothing and loses nothing', async () 
     await expect.poll(() => readFileSync(join(folder, name), 'utf8')).toBe(text);
 });
 
-test('text is stored while the person types on, and a killed host costs only what came after', async () => {
-  const application = await running();
-  const { editing } = application;
-  await expect.poll(() => application.storedTexts()).toEqual([]);
-  await editing.open('typed.txt');
-  let typed = '';
-  let stored = '';
-  // Without a pause in which a save could wait for the end of the typing.
-  for (let changes = 0; changes < 3;) {
-    const word = `${typed.length} `;
-    await application.page.keyboard.insertText(word);
-    typed += word;
-    const [now = ''] = application.storedTexts();
-    if (now !== stored) changes += 1;
-    stored = now;
+test('two applications on one folder see each other’s saves, and killed ones lose only what was typed last', async () => {
+  const first = await running();
+  const { folder, editing: here } = first;
+  let [typed, stored] = ['', ''];
+  {
+    await using second = await startApplication({ folder, home: first.home });
+    const there = new Editing(second);
+    await here.open('both.txt');
+    await there.open('both.txt');
+    await here.type('saved ');
+    await first.page.keyboard.press('Control+s');
+    await second.page.getByText('saved one').waitFor();
+
+    await there.type('second ');
+    await here.type('first ');
+    await second.page.keyboard.press('Control+s');
+    await here.tab('both.txt: changed on disk, unsaved').waitFor();
+    await there.open('other.txt');
+    await there.type('unsaved ');
+    const texts = ['saved first one\n', 'unsaved two\n'];
+    await expect.poll(() => first.storedTexts()).toEqual(expect.arrayContaining(texts));
+
+    await there.open('typed.txt');
+    // Without a pause in which a save could wait for the end of the typing.
+    for (let changes = 0; changes < 3;) {
+      const word = `${typed.length} `;
+      await second.page.keyboard.insertText(word);
+      typed += word;
+      const now = first.storedTexts().find((text) => text.startsWith('0 ')) ?? '';
+      if (now !== stored) changes += 1;
+      stored = now;
+    }
+    await first.kill();
   }
-  await application.kill();
-  await application.start();
-  await editing.tab('typed.txt, unsaved').waitFor();
-  const restored = (await editing.text.textContent()) as string;
+
+  await first.start();
+  await here.tab('both.txt: changed on disk, unsaved').click();
+  await first.page.getByText('saved first one').waitFor();
+  await here.tab('other.txt, unsaved').click();
+  await first.page.getByText('unsaved two').waitFor();
+  expect(readFileSync(join(folder, 'both.txt'), 'utf8')).toBe('second saved one\n');
+  await here.tab('typed.txt, unsaved').click();
+  await expect.poll(() => here.text.textContent()).toMatch(/^0 /);
+  const restored = (await here.text.textContent()) as string;
   expect(typed.startsWith(restored)).toBe(true);
   expect(restored.length).toBeGreaterThanOrEqual(stored.length);
 });
@@ -156,36 +201,6 @@ test('a replacement in 200 files is reviewed, keeps an unsaved tab unsaved, and 
   await page.getByText('unsaved needle, a needle').waitFor();
 });
 
-test('two applications on one folder see each other’s saves and keep each other’s unsaved text', async () => {
-  const folder = makeProject({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
-  const home = makeProject({});
-  await using first = await startApplication({ folder, home });
-  await using second = await startApplication({ folder, home });
-  const [here, there] = [new Editing(first), new Editing(second)];
-  await here.open('a.txt');
-  await there.open('a.txt');
-  await here.type('saved ');
-  await first.page.keyboard.press('Control+s');
-  await second.page.getByText('saved one').waitFor();
-
-  await there.type('second ');
-  await here.type('first ');
-  await second.page.keyboard.press('Control+s');
-  await here.tab('a.txt: changed on disk, unsaved').waitFor();
-  await there.open('b.txt');
-  await there.type('unsaved ');
-  await expect.poll(() => first.storedTexts().sort()).toEqual(['saved first one\n', 'unsaved two\n']);
-  await first.kill();
-  await second.kill();
-
-  await first.start();
-  await here.tab('a.txt: changed on disk, unsaved').click();
-  await first.page.getByText('saved first one').waitFor();
-  await here.tab('b.txt, unsaved').click();
-  await first.page.getByText('unsaved two').waitFor();
-  expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('second saved one\n');
-});
-
 test('language and theme change with ten tabs open, and none of them loses its text', async () => {
   const { page, editing } = await running();
   for (const name of CODE) {
@@ -207,4 +222,38 @@ test('language and theme change with ten tabs open, and none of them loses its t
   await page.getByLabel('Тема').selectOption('vorn-dark');
   await page.getByLabel('Язык', { exact: true }).selectOption('en');
   await expect.poll(() => page.locator('html').getAttribute('data-theme')).toBe('dark');
+});
+
+test('a checkpoint gives a script back with its rights, and deletes nothing through a link', async () => {
+  const { page, folder, editing, userData } = await running();
+  const [script, target, link] = [join(folder, 'run.sh'), join(folder, 'deep/target.txt'), join(folder, 'link.txt')];
+  chmodSync(script, 0o755);
+  symlinkSync('deep/target.txt', link);
+  const history = new LocalHistoryStore(join(userData, 'history'), () => 9);
+  await history.pushImage(script, { kind: 'bytes', executable: true, bytes: Buffer.from('echo old\n') });
+  await history.pushImage(target, { kind: 'absent' });
+  const rows = page.locator('.timeline-row');
+  const restore = async (): Promise<void> => {
+    await expect.poll(() => rows.count()).toBe(1);
+    await rows.getByRole('button', { name: 'Restore' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Restore' }).click();
+  };
+
+  await editing.open('run.sh');
+  await editing.run('Toggle timeline');
+  await restore();
+  await expect.poll(() => editing.text.textContent()).toBe('echo old');
+  expect(statSync(script).mode & 0o777).toBe(0o755);
+  await expect.poll(() => rows.count()).toBe(2);
+
+  await editing.open('link.txt');
+  await restore();
+  await page.getByText('“link.txt” could not be restored').waitFor();
+  expect([readlinkSync(link), readFileSync(target, 'utf8')]).toEqual(['deep/target.txt', 'kept\n']);
+
+  await page.keyboard.press('Control+w');
+  await editing.open('target.txt');
+  await restore();
+  await expect.poll(() => existsSync(target)).toBe(false);
+  await editing.run('Toggle timeline');
 });

@@ -49,36 +49,43 @@ test(
   async () => {
     const folder = realpathSync(makeProject(PROJECT));
     const sample = await bundleSamplePlugin('almanac', makeProject(), { capabilities: [] });
-    const options = { home: earlierHome(folder), builtinPackages: [sample.folder] };
-    const quit = async (application: Application): Promise<void> => {
-      await application.person.close((await application.person.windows())[0]!);
+    await using application = await startApplication({
+      home: earlierHome(folder),
+      builtinPackages: [sample.folder],
+    });
+    const { person } = application;
+    const editing = new Editing(application);
+    const placeOfWindow = async () => person.placeOf((await person.windows())[0]!);
+    // However often it is closed, the window comes back where it was.
+    async function startAnew(...parameters: string[]): Promise<void> {
+      const place = await placeOfWindow();
+      await person.close((await person.windows())[0]!);
       expect(await application.ended()).toBe(0);
-    };
-    {
-      await using application = await startApplication(options);
-      const { page } = application;
-      await showsSession(application);
-      await application.takePicture('earlier-profile');
-      await new Editing(application).run('Almanac: Open query');
-      await page.locator('.plugin-pane .cm-content').getByText('select').click();
-      await page.keyboard.press('End');
-      await page.keyboard.type('tides');
-      await expect.poll(() => storedSession(application)).toContain('select tides');
-      await quit(application);
-    }
-    {
-      await using application = await startApplication({ ...options, parameters: ['--disable-plugins'] });
-      await showsSession(application);
-      const editing = new Editing(application);
-      await editing.open('b.txt');
-      await editing.type('typed ');
-      await expect.poll(() => application.storedTexts()).toContain('typed two\n');
-      await application.takePicture('without-plugins');
-      await quit(application);
       expect(storedSession(application)).toContain('select tides');
+      await application.kill();
+      await application.start(...parameters);
+      await expect.poll(placeOfWindow).toEqual(place);
     }
-    await using application = await startApplication(options);
-    await new Editing(application).tab(/Query/).click();
+
+    await showsSession(application);
+    await application.takePicture('earlier-profile');
+    await editing.run('Almanac: Open query');
+    await application.page.locator('.plugin-pane .cm-content').getByText('select').click();
+    await application.page.keyboard.press('End');
+    await application.page.keyboard.type('tides');
+    await expect.poll(() => storedSession(application)).toContain('select tides');
+    // Beyond what a small display would have room for.
+    await person.place((await person.windows())[0]!, { x: 500, y: 160, width: 1000, height: 700 });
+    await startAnew('--disable-plugins');
+
+    await showsSession(application);
+    await editing.open('b.txt');
+    await editing.type('typed ');
+    await expect.poll(() => application.storedTexts()).toContain('typed two\n');
+    await application.takePicture('without-plugins');
+    await startAnew();
+
+    await editing.tab(/Query/).click();
     await application.page.locator('.plugin-pane .cm-content').getByText('select tides').waitFor();
   },
 );

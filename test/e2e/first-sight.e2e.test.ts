@@ -209,7 +209,7 @@ test('a window writes a binary file and an image for other programs, and learns 
   expect(await page.evaluate(() => vorn.toolStatus('no such tool', true))).toBeNull();
 });
 
-// The last one: it closes the project.
+// The last two close the project.
 test('a command that finds nothing to do says so, and the menu tells what the others wait for', async () => {
   const { page, editing } = await running();
   const faults: string[] = [];
@@ -245,5 +245,21 @@ test('a command that finds nothing to do says so, and the menu tells what the ot
   await page.getByText('No folder is open').waitFor();
   const runTask = await open('Terminal', 'Run task…');
   await expect.poll(() => runTask.getAttribute('title')).toBe('Needs an open folder');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
   expect(faults).toEqual([]);
+});
+
+test('the browser’s own keys do nothing to the page', async () => {
+  const { page, person, editing } = await running();
+  const isClosed = page.getByText('No folder is open');
+  if (!(await isClosed.isVisible())) await editing.run('Close project');
+  await isClosed.waitFor();
+  await page.bringToFront();
+  await page.evaluate('globalThis.stays = true');
+  const [window] = await person.windows();
+  await person.press('F5', 'ctrl+r', 'ctrl+w', 'ctrl+n', 'ctrl+shift+i', 'ctrl+shift+j', 'F12', 'ctrl+p');
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  expect(await page.evaluate('globalThis.stays')).toBe(true);
+  expect(await person.windows()).toEqual([window]);
 });

@@ -1,8 +1,11 @@
-import { existsSync, readFileSync } from 'node:fs';
+/** What the application sends by itself, and what it fetches. */
+import { hash, randomBytes } from 'node:crypto';
+import { chmodSync, existsSync, globSync, readFileSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
+import { pressLast } from '#shell/testing/press-last.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
@@ -25,7 +28,10 @@ if (process.argv[1]?.endsWith('main.js')) {
   });
 }`;
 
-function startReporting(collector: LocalService, telemetry: boolean, isConfigured = true): Promise<Application> {
+function startReporting(
+  collector: LocalService,
+  { telemetry = true, isConfigured = true, environment = {} },
+): Promise<Application> {
   const home = makeProject({ '.config/Vorn/settings.json': JSON.stringify({ telemetry }), 'probe.mjs': HOST_PROBE });
   return startApplication({
     home,
@@ -36,6 +42,7 @@ function startReporting(collector: LocalService, telemetry: boolean, isConfigure
       VORN_APTABASE_HOST: ` ${collector.origin} `,
       VORN_TELEMETRY_DSN: isConfigured ? `${collector.origin.replace('//', '//public@')}/1` : undefined,
       VORN_E2E_ANALYTICS_KEY: isConfigured ? 'A-SH-0000000000' : undefined,
+      ...environment,
     },
   });
 }
@@ -74,7 +81,7 @@ const pageScripts = ({ page }: Application): Promise<string> =>
 
 test('with consent, failures and usage arrive without anything personal, until the setting is switched off', async () => {
   const collector = await startLocalService();
-  await using application = await startReporting(collector, true);
+  await using application = await startReporting(collector, {});
   const { page, home } = application;
   await new Editing(application).open('a.txt');
   const sent = (part: string): Record<string, unknown>[] =>
@@ -116,17 +123,71 @@ test('with consent, failures and usage arrive without anything personal, until t
   expect(collector.requests.slice(count)).toEqual([]);
 });
 
-test.each([
-  ['without consent', false, true],
-  ['without an endpoint and a key', true, false],
-])('%s no client is loaded and no connection is made', async (_case, telemetry, isConfigured) => {
-  const collector = await startLocalService();
-  await using application = await startReporting(collector, telemetry, isConfigured);
+/** Whatever fails and is used in it, until it has ended. */
+async function sendsNothing(application: Application, collector: LocalService, end = quit): Promise<void> {
   await failEverywhere(application);
   await application.page.evaluate(`vorn.telemetryCapture('{"message":"from a page"}')`);
   expect(await application.page.evaluate('vorn.telemetryEnabled')).toBe(false);
   expect(await pageScripts(application)).not.toContain('error-client');
-  await quit(application);
+  await end(application);
   expect(loadedClients(application)).toEqual([]);
   expect(collector.connections()).toBe(0);
+}
+
+test('without an endpoint and a key no client is loaded and no connection is made', async () => {
+  const collector = await startLocalService();
+  await using application = await startReporting(collector, { isConfigured: false });
+  await sendsNothing(application, collector);
+});
+
+test('a packaged build refuses a changed installer, hands the true one over when it has quit, and sends nothing without consent', async () => {
+  const installer = randomBytes(200_000);
+  const changed = Buffer.from(installer);
+  changed[123_456]! ^= 1;
+  const published = { version: '0.1.0', bytes: changed, rest: Promise.resolve() };
+  const feed = await startLocalService(async (path, response) => {
+    const files = [{ url: 'Vorn.deb', sha512: hash('sha512', installer, 'base64'), size: installer.length }];
+    if (path === '/latest.json') return response.end(JSON.stringify({ version: published.version, files }));
+    response.write(published.bytes.subarray(0, 100_000));
+    await published.rest;
+    return response.end(published.bytes.subarray(100_000));
+  });
+  const resources = makeProject({
+    'update-feed.json': JSON.stringify({ url: `${feed.origin}/latest.json` }),
+    'xdg-open': '#!/bin/sh\ncp "$1" "$0.part" && mv "$0.part" "$0.got"\n',
+  });
+  chmodSync(join(resources, 'xdg-open'), 0o755);
+  const collector = await startLocalService();
+  await using application = await startReporting(collector, {
+    telemetry: false,
+    environment: { VORN_E2E_PACKAGED_RESOURCES: resources, PATH: `${resources}${delimiter}${process.env['PATH']}` },
+  });
+  const { page } = application;
+  const slot = page.locator('#status-update');
+  const editing = new Editing(application);
+  await editing.run('Check for updates');
+  await page.getByText('This is the latest version').waitFor();
+  expect(await slot.textContent()).toBe('');
+
+  published.version = '0.2.0';
+  await page.evaluate('vorn.updateCheck()');
+  await slot.getByRole('button', { name: 'Update to 0.2.0' }).click();
+  await page.getByText('the file is not the one that was published').waitFor();
+  expect(globSync(join(application.userData, 'updates/*'))).toEqual([]);
+
+  const rest = Promise.withResolvers<void>();
+  Object.assign(published, { bytes: installer, rest: rest.promise });
+  await slot.getByRole('button', { name: 'The update failed' }).click();
+  await slot.getByText('Downloading 0.2.0: 50%').waitFor();
+  rest.resolve();
+  const install = slot.getByRole('button', { name: 'Quit and install 0.2.0' });
+  await install.waitFor();
+  await application.takePicture('update-ready');
+  const handedOver = join(resources, 'xdg-open.got');
+  expect(existsSync(handedOver)).toBe(false);
+  await sendsNothing(application, collector, async () => {
+    await pressLast(install);
+    expect(await application.ended()).toBe(0);
+  });
+  await expect.poll(() => existsSync(handedOver) && readFileSync(handedOver).equals(installer)).toBe(true);
 });

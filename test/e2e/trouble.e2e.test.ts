@@ -1,10 +1,10 @@
-import { globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication } from '../driver/application.ts';
+import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { endProcesses, pageProcesses, processorTimeOf } from '../driver/processes.ts';
+import { commandLine, endProcesses, pageProcesses, processesWith, processorTimeOf } from '../driver/processes.ts';
 import { canMount, SmallDisk } from '../driver/small-disk.ts';
 import { startOnce } from '../driver/start-once.ts';
 
@@ -18,6 +18,8 @@ const running = startOnce(async () => {
       'project/sub/moved.txt': 'one\n',
       'project/kept.txt': 'two\n',
       'project/damaged.txt': 'one\n',
+      'project/rounds.txt': '',
+      'project/title.md': '# Title',
       ...Object.fromEntries(HOSTILE_NAMES.map((name) => [`project/${name}`, 'x'])),
     }),
     'project',
@@ -27,6 +29,16 @@ const running = startOnce(async () => {
   return Object.assign(application, { folder, editing: new Editing(application) });
 });
 
+/** Starts a command in a new terminal, and waits until it says that it is ready. */
+async function runInTerminal(application: Application, command: string): Promise<void> {
+  const { page } = application;
+  await new Editing(application).run('New terminal');
+  await page.locator('.terminal-pane.running:visible .xterm textarea').focus();
+  await page.keyboard.type(`${command.replace('READY', 'echo re""ady')}\n`);
+  await page.locator('.xterm-rows:visible').getByText('ready').waitFor();
+}
+
+// Before those that leave a program in a terminal, which would hold up its quitting.
 test('damaged files of its own cost the application no text and no start', async () => {
   const application = await running();
   const { page, editing } = application;
@@ -123,7 +135,52 @@ test('files with hostile names show what they are, and are opened and saved unde
   expect(globSync('*', { cwd: folder })).toHaveLength(count);
 });
 
-test('a page that hangs is closed by the person, and one that dies comes back; both with the unsaved text', async () => {
+test('when the browser’s network process dies, saving goes on and nothing is lost', async () => {
+  const application = await running();
+  const { page, folder, editing } = application;
+  await runInTerminal(application, 'READY; until grep -q 3 rounds.txt; do sleep 0.1; done; touch lives');
+  await page.getByRole('treeitem', { name: 'rounds.txt' }).dblclick();
+  await editing.tab('rounds.txt').and(page.locator('[aria-selected=true]')).waitFor();
+  await page.evaluate('globalThis.isSameDocument = true');
+
+  let typed = '';
+  for (const round of [1, 2, 3]) {
+    await editing.type(`before ${round}\n`);
+    const network = processesWith(application.home).filter((one) => commandLine(one).includes('NetworkService'));
+    expect(network).toHaveLength(1);
+    endProcesses(network);
+    await editing.type(`after ${round}\n`);
+    await page.keyboard.press('Control+s');
+    typed += `before ${round}\nafter ${round}\n`;
+    await expect.poll(() => readFileSync(join(folder, 'rounds.txt'), 'utf8')).toBe(typed);
+  }
+
+  await expect.poll(() => existsSync(join(folder, 'lives'))).toBe(true);
+  // Code that is loaded at its first use still comes.
+  await editing.open('title.md');
+  await editing.text.locator('span').first().waitFor();
+  expect(await page.evaluate('globalThis.isSameDocument')).toBe(true);
+});
+
+test('a program in the terminal gets the keys with which a browser reloads, unless a command has them', async () => {
+  const application = await running();
+  const { page, person, folder } = application;
+  await runInTerminal(application, 'stty raw; READY; cat > keys');
+  const keys = join(folder, 'keys');
+  async function pressed(): Promise<string> {
+    // On a busy machine the driver joins before the window has the keyboard, and the window then believes to have it.
+    await page.bringToFront();
+    // Not F5, which starts debugging.
+    await person.press('ctrl+r', 'ctrl+slash');
+    return existsSync(keys) ? readFileSync(keys, 'utf8') : '';
+  }
+  await expect.poll(pressed, { timeout: 30_000, interval: 500 }).toContain('\u0012\u001F');
+  // The program would keep the keys of the next test.
+  await page.locator('#file-tree').focus();
+});
+
+// The last one: it ends the application.
+test('a page that hangs is closed by the person, and one that dies comes back, both with the unsaved text; not twice', async () => {
   const application = await running();
   const { editing } = application;
   await editing.open('kept.txt');
@@ -157,4 +214,10 @@ test('a page that hangs is closed by the person, and one that dies comes back; b
       { timeout: 90_000 },
     )
     .toBe(1);
+
+  // The second loss in a minute is the last one.
+  endProcesses(pageProcesses(application.home));
+  const [button] = await (await application.dialog()).getByRole('button').allTextContents();
+  await application.answer(button as string);
+  expect(await application.ended()).toBe(1);
 });

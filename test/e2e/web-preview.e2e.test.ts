@@ -1,9 +1,13 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { basename, join, resolve } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { freePort } from '../driver/free-port.ts';
+import { endProcesses, pageProcesses } from '../driver/processes.ts';
 import { openShell, patience, shellHome } from '../driver/shell-terminal.ts';
 import { startOnce } from '../driver/start-once.ts';
 
@@ -27,7 +31,13 @@ const running = startOnce(async () => {
     ...Object.fromEntries(EXAMPLES.map(({ name, text }) => [name, text])),
   });
   const home = shellHome({ '.config/Vorn/settings.json': '{ "languageServers": [] }' });
-  return Object.assign(await openShell('bash', { folder, home }), { folder });
+  const programs = makeFolder({ 'xdg-open': '#!/bin/sh\necho "$1" > "$0.asked"\n' });
+  chmodSync(join(programs, 'xdg-open'), 0o755);
+  const variables = { PATH: `${programs}:${process.env['PATH']}` };
+  return Object.assign(await openShell('bash', { folder, home, variables }), {
+    folder,
+    browserAsked: join(programs, 'xdg-open.asked'),
+  });
 });
 
 // The first one: the terminal has the keyboard.
@@ -126,6 +136,9 @@ test(
     await page.keyboard.press('Control+w');
     await expect.poll(() => page.frames().length, patience).toBe(1);
     await page.setViewportSize(size);
+    await page.getByRole('tab', { name: 'bash' }).click();
+    await page.keyboard.press('Control+c');
+    await offer.waitFor({ state: 'detached', ...patience });
   },
 );
 
@@ -154,3 +167,117 @@ test.each(EXAMPLES)('$name previews as an API, through edits and a broken syntax
   await toggle.first().click();
   await expect.poll(() => preview.count(), patience).toBe(0);
 });
+
+// The last one: the driver loses the window.
+test(
+  'a page follows a split, stays below the palette, and comes back from a loop and a kill',
+  { timeout: 300_000 },
+  async () => {
+    const requests: string[] = [];
+    const server = createServer(({ url = '' }, response) => {
+      requests.push(url);
+      response.writeHead(200, { 'content-type': 'text/html' });
+      response.end(`<body style="background: #fed"><h1>${url}</h1><input><a href="/next">next</a>
+      <script>fetch('/ran')</script>`);
+    });
+    await once(server.listen(0), 'listening');
+    onTestFinished(() => server.close().closeAllConnections());
+    const site = `http://localhost:${(server.address() as AddressInfo).port}/`;
+    const { page, application, browserAsked, startAnew } = await running();
+    application.changeSettings({ theme: 'light-modern', language: 'ru' });
+    await page.locator('html[lang=ru]').waitFor();
+    await startAnew();
+    const pane = page.locator('.web-preview');
+    const press = (name: string) => pane.getByRole('button', { name, exact: true }).click();
+    const shown = () => page.frames()[1]!;
+    const heading = async () =>
+      await page
+        .frames()[1]
+        ?.evaluate(`document.querySelector('h1')?.textContent`)
+        .catch(() => null);
+    const renderers = () => pageProcesses(application.home);
+    async function expectLoad(act: () => Promise<unknown>): Promise<void> {
+      requests.length = 0;
+      await act();
+      await expect.poll(() => requests, patience).toContain('/ran');
+      await expect.poll(() => pane.locator('.web-preview-status').textContent(), patience).toBe('');
+    }
+    await page.evaluate('globalThis.isSameDocument = true');
+
+    await page.keyboard.type(`echo Local: ${site}; cat\n`);
+    await expectLoad(() => page.getByRole('button', { name: `Открыть предпросмотр: ${site}` }).click(patience));
+    const before = (await pane.boundingBox())!;
+    await new Editing(application).run('Разделить вправо');
+    await expect.poll(async () => (await pane.boundingBox())?.width, patience).toBeLessThan(before.width);
+    const places = async () => [
+      await (await shown().frameElement()).boundingBox(),
+      await pane.locator('.web-preview-viewport').boundingBox(),
+    ];
+    await application.takePicture('web-preview-split');
+    await expect
+      .poll(async () => {
+        const [frame, viewport] = await places();
+        return Math.max(
+          ...(['x', 'y', 'width', 'height'] as const).map((side) => Math.abs(frame![side] - viewport![side])),
+        );
+      }, patience)
+      .toBeLessThan(1);
+
+    await shown().locator('input').click();
+    await application.person.press('ctrl+shift+p');
+    const list = page.getByRole('listbox');
+    await list.waitFor(patience);
+    await application.takePicture('web-preview-palette');
+    const [{ x, y, width }, listBox] = [(await places())[0]!, (await list.boundingBox())!];
+    const point = [Math.max(x, listBox.x) + 20, Math.max(y, listBox.y) + 20];
+    expect(point[0]).toBeLessThan(Math.min(x + width, listBox.x + listBox.width));
+    expect(await page.evaluate(`document.elementFromPoint(${point.join()}).closest('[role=listbox]') !== null`)).toBe(
+      true,
+    );
+    await application.person.press('Escape');
+    await list.waitFor({ state: 'hidden' });
+
+    await shown().getByText('next').click();
+    await expect.poll(heading, patience).toBe('/next');
+    await press('Назад');
+    await expect.poll(heading, patience).toBe('/');
+    await press('Вперёд');
+    await expect.poll(heading, patience).toBe('/next');
+    await shown().locator('input').click();
+    await expectLoad(() => application.person.press('F5'));
+    expect(requests).toContain('/next');
+
+    await pane.getByRole('textbox').fill('https://example.invalid/far');
+    await page.keyboard.press('Enter');
+    await page.getByRole('dialog').waitFor();
+    await application.takePicture('web-preview-origin');
+    await page.getByRole('dialog').getByRole('button', { name: 'Системный браузер' }).click();
+    await expect
+      .poll(() => existsSync(browserAsked) && readFileSync(browserAsked, 'utf8'), patience)
+      .toBe('https://example.invalid/far\n');
+    expect(await heading()).toBe('/next');
+
+    // The driver gives the window up when a frame's process ends, so the keyboard presses Reload.
+    async function reloadByKey(): Promise<void> {
+      requests.length = 0;
+      await application.person.press('space');
+      await expect.poll(() => requests, patience).toContain('/ran');
+    }
+    const others = renderers();
+    await pane.getByRole('textbox').click();
+    await page.keyboard.press('Shift+Tab');
+    await shown().evaluate(`setInterval(() => { navigator.sendBeacon('/spins'); for (;;); }, 100)`);
+    await expect.poll(() => requests, patience).toContain('/spins');
+    await reloadByKey();
+
+    const fresh = renderers().filter((id) => !others.includes(id));
+    expect(fresh).not.toEqual([]);
+    endProcesses(fresh);
+    await expect.poll(() => renderers().some((id) => fresh.includes(id)), patience).toBe(false);
+    await reloadByKey();
+    await application.join();
+    expect(await application.page.evaluate('isSameDocument')).toBe(true);
+    await expect.poll(() => application.page.locator('.web-preview-status').textContent(), patience).toBe('');
+    await application.takePicture('web-preview-back');
+  },
+);

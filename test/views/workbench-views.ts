@@ -439,7 +439,16 @@ export async function withCode(): Promise<{
     'letters.test.ts': CART,
     'letters.ts': LETTERS,
     'package.json': '{ "name": "tideline", "devDependencies": { "vitest": "*" } }\n',
-    'tsconfig.json': '{ "compilerOptions": { "strict": true, "allowImportingTsExtensions": true, "noEmit": true } }\n',
+    'tsconfig.json': JSON.stringify({
+      compilerOptions: {
+        strict: true,
+        allowImportingTsExtensions: true,
+        noEmit: true,
+        lib: ['es2022'],
+        types: ['node'],
+      },
+      include: ['letters.ts'],
+    }),
   });
   const busy = 'const f = (n) => (n < 2 ? n : f(n - 1) + f(n - 2)); function main() { return f(32); } main();';
   const profile = ['--cpu-prof', `--cpu-prof-dir=${folder}`, '--cpu-prof-name=run.cpuprofile', '-e', busy];
