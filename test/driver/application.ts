@@ -6,6 +6,8 @@ import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { Browser, Page } from 'playwright-core';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { SettingsPatch } from '#contracts/shared/settings/snapshot.ts';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
@@ -14,7 +16,6 @@ import { evaluateEarly, joinBrowser } from './browser-connection.ts';
 import { Editing } from './editing.ts';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
-import { buildWithPackages, placeInstalledPackages } from './plugin-packages.ts';
 import { endProcesses, processesWith } from './processes.ts';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -77,19 +78,17 @@ export class Application implements AsyncDisposable {
   /** Everything that the host wrote since its last start. */
   output = '';
 
-  constructor(options: ApplicationOptions, display: TestDisplay) {
+  constructor(options: ApplicationOptions, display: TestDisplay, dist: string) {
     this.#options = options;
     this.#folder = options.folder;
     this.#display = display;
     this.home = options.home ?? makeFolder();
     this.person = new Person(display.name);
-    const { builtinPackages, installedPackages, settings } = options;
-    if (settings) {
+    this.dist = dist;
+    if (options.settings) {
       mkdirSync(this.userData, { recursive: true });
-      this.changeSettings(settings);
+      this.changeSettings(options.settings);
     }
-    this.dist = builtinPackages ? buildWithPackages(root, makeFolder(), builtinPackages) : join(root, 'dist');
-    if (installedPackages) placeInstalledPackages(this.userData, installedPackages);
   }
 
   /** The workbench page of the first window. */
@@ -117,6 +116,14 @@ export class Application implements AsyncDisposable {
     const file = join(this.userData, 'settings.json');
     const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
     writeFileSync(file, JSON.stringify({ ...settings, ...changes }));
+  }
+
+  /** As the person does in the window. They hold when this answers. */
+  async applySettings(changes: SettingsPatch): Promise<void> {
+    await this.page.evaluate(
+      (patch) => (globalThis as unknown as { vorn: HostApi }).vorn.patchSettings(patch),
+      changes,
+    );
   }
 
   /** The unsaved texts on disk that the next start finds: those that the list of what is open names too. */
@@ -328,7 +335,12 @@ let isBuilt = process.env['VORN_TEST_SUMMARY'] !== undefined;
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
   if (!isBuilt) execFileSync(process.execPath, [join(root, 'bin/setup.mjs'), '--test'], { stdio: 'inherit' });
   isBuilt = true;
-  const application = new Application(options, await startDisplay());
+  const { builtinPackages, installedPackages } = options;
+  // Most tests bring no packages, and are spared the two hundred modules that know how to place them.
+  const packages = builtinPackages || installedPackages ? await import('./plugin-packages.ts') : undefined;
+  const dist = builtinPackages && packages?.buildWithPackages(root, makeFolder(), builtinPackages);
+  const application = new Application(options, await startDisplay(), dist ?? join(root, 'dist'));
+  if (installedPackages) packages?.placeInstalledPackages(application.userData, installedPackages);
   try {
     await application.start();
     return application;
