@@ -6,8 +6,6 @@ import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { Browser, Page } from 'playwright-core';
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import type { SettingsPatch } from '#contracts/shared/settings/snapshot.ts';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
@@ -116,14 +114,6 @@ export class Application implements AsyncDisposable {
     const file = join(this.userData, 'settings.json');
     const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
     writeFileSync(file, JSON.stringify({ ...settings, ...changes }));
-  }
-
-  /** As the person does in the window. They hold when this answers. */
-  async applySettings(changes: SettingsPatch): Promise<void> {
-    await this.page.evaluate(
-      (patch) => (globalThis as unknown as { vorn: HostApi }).vorn.patchSettings(patch),
-      changes,
-    );
   }
 
   /** The unsaved texts on disk that the next start finds: those that the list of what is open names too. */

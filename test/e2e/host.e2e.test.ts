@@ -1,10 +1,11 @@
 import { hash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { LspRequestParams } from '#contracts/shared/lsp/records.ts';
+import type { SettingsPatch } from '#contracts/shared/settings/snapshot.ts';
 import { encodedPieces } from '#core/main/filesystem/codec/encode-text.ts';
 import { scriptedServer } from '#core/main/language-services/testing/scripted-setting.ts';
 import { posixProcessGroupExists } from '#core/main/platform/process/process-group.ts';
@@ -23,10 +24,7 @@ import { program } from '../program.ts';
 
 const patience = { timeout: 30_000 };
 
-const folder = makeFolder({
-  'a.ts': 'const answer: number = 42;\nsetInterval(() => answer, 1000);\n',
-  'a.txt': 'one\ntwo\n',
-});
+const folder = makeFolder({ 'a.ts': 'const answer: number = 42;\nsetInterval(() => answer, 1000);\n' });
 
 /** Those that the tests ask: the window would start TypeScript's for a file that is debugged. */
 const languageServers = [
@@ -61,6 +59,10 @@ function listen(): void {
   });
 }
 
+/** For the host, which chooses the shells. */
+const changeSettings = ({ page }: Application, changes: SettingsPatch) =>
+  page.evaluate((patch) => (globalThis as unknown as { vorn: HostApi }).vorn.patchSettings(patch), changes);
+
 /** The window's terminals, and what their shells keep beside them: a bridge to the host each, with a directory. */
 function terminalsOf(application: Application, runtime: string) {
   const heard = () => application.page.evaluate(() => (globalThis as unknown as { heard: Heard }).heard);
@@ -68,7 +70,7 @@ function terminalsOf(application: Application, runtime: string) {
     expect.poll(async () => (await heard()).prompts, patience).toBeGreaterThanOrEqual(count);
   const beside = (): [bridges: number[], directories: string[]] => [
     bridgesOf(join(runtime, 'vorn')),
-    readdirSync(join(runtime, 'vorn')).filter((name) => name.startsWith('c-')),
+    globSync('vorn/c-*', { cwd: runtime }),
   ];
   return {
     heard,
@@ -88,11 +90,11 @@ function terminalsOf(application: Application, runtime: string) {
         terminalProfiles: [{ id: shell, name: shell, command: program(shell), args: [] }],
         defaultTerminalProfile: shell,
       };
-      await application.applySettings(settings);
+      await changeSettings(application, settings);
       await page.evaluate(listen);
       await page.keyboard.press('Control+Backquote');
       await untilPrompt(1);
-      await application.applySettings({ terminalProfiles: [], defaultTerminalProfile: '' });
+      await changeSettings(application, { terminalProfiles: [], defaultTerminalProfile: '' });
     },
   };
 }
@@ -104,6 +106,8 @@ it('a person runs programs in terminals, starts them again, and is asked before 
   const tabs = page.locator('.tab');
   const shows = (text: string) => expect.poll(() => rows.textContent(), patience).toContain(text);
   const prompts = async () => (await rows.textContent())?.match(/[#$] /g)?.length;
+  writeFileSync(join(folder, 'a.txt'), 'one\ntwo\n');
+  rmSync(join(folder, 'made.txt'), { force: true });
 
   // Nobody waits for the shell before typing.
   await page.keyboard.press('Control+Backquote');
@@ -369,7 +373,9 @@ async function stopTypeScriptFile({ page }: Application): Promise<() => number[]
 }
 
 it('leaves nothing running when it crashes; what a killed bridge left behind goes with the next terminal', async () => {
-  const { application, beside, openTerminal } = await running();
+  const { application, beside, closeTabs, openTerminal } = await running();
+  await closeTabs();
+  await expect.poll(beside, patience).toEqual([[], []]);
   await openTerminal('zsh');
   const [[stopped], [left]] = beside();
   await openTerminal('fish');
@@ -401,11 +407,11 @@ it('takes its shells, language servers, debug adapters and their programs with i
 
   application.host.kill('SIGTERM');
   expect(await application.ended()).toBe(0);
+  const [, directories] = beside();
+  expect(directories).toEqual([]);
   expect(programsInFolder()).not.toContain('bash');
   await expect.poll(() => posixProcessGroupExists(server)).toBe(false);
   await expect.poll(debugged).toEqual([]);
   expect(application.output).not.toMatch(/cleanup failed|did not end|\[pty\]/);
-  const [, directories] = beside();
-  expect(directories).toEqual([]);
   await expect.poll(beside, patience).toEqual([[], []]);
 });
