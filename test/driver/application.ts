@@ -34,6 +34,7 @@ const IS_READY = `new Promise((answer) => {
 /** Far more than it takes, for a machine that runs much else. */
 const START_TIMEOUT_MS = 120_000;
 const END_TIMEOUT_MS = 30_000;
+const SETTINGS_HEARD_MS = 5_000;
 const LOOK_MS = 20;
 /** Asking a page takes three processes' time, just while they start. */
 const ASK_MS = 100;
@@ -131,7 +132,9 @@ export class Application implements AsyncDisposable {
     });
     const before = this.#settings;
     this.changeSettings(changes);
-    if (!isDeepStrictEqual(this.#settings, before)) await waiting.evaluate(({ heard }) => heard);
+    if (isDeepStrictEqual(this.#settings, before)) return;
+    // A window that reads its settings just then, as it does for a new project, has them and isn't told.
+    await Promise.race([waiting.evaluate(({ heard }) => heard), pause(SETTINGS_HEARD_MS, undefined, { ref: false })]);
   }
 
   /** The unsaved texts on disk that the next start finds: those that the list of what is open names too. */
