@@ -133,16 +133,7 @@ test('in CSS a warning comes and goes while typing, and a completion replaces al
   await page.keyboard.press('Shift+Home');
   // As one change: a busy server completes each of two with the text of the other.
   await page.keyboard.insertText('co');
-  // When the server takes its time, the grammar's names come first, which bring no value and no documentation.
-  const documentation = page.locator('.cm-lsp-info');
-  const isServed = async (): Promise<boolean> => {
-    if (!(await documentation.isVisible())) {
-      await page.keyboard.press('Escape');
-      await page.keyboard.press('Control+Space');
-    }
-    return documentation.isVisible();
-  };
-  await expect.poll(isServed, { interval: 1000 }).toBe(true);
+  await page.getByRole('option', { name: 'color' }).first().waitFor();
   await page.keyboard.type('lor');
   await choose(page, 'color');
   await expect.poll(() => editing.text.locator('.cm-line').nth(1).textContent()).toBe('  color: ;');
