@@ -7,12 +7,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 
 import { isInsideFsPath } from './comparable-path.ts';
 import { captureDirectoryIdentity, directoryEntryPath } from './directory-identity.ts';
-import {
-  endObservationTurn,
-  recordWatchedObservations,
-  rememberObserved,
-  watchedObservation,
-} from './observations.ts';
+import { endObservationTurn, recordWatchedObservations, rememberObserved, watchedObservation } from './observations.ts';
 import { observedRealPathOrParent, realPathOrParent, rootRealPathOrParent } from './real-path.ts';
 
 let folder: string;
