@@ -87,10 +87,12 @@ export function createAgentSessionRootPorts(ports: SessionRootPorts): AgentSessi
       // Asked several times for each word of an agent, while a package hardly ever changes.
       const currentFacts = rememberObserved(() => frame.run(facts));
       const captured = currentFacts();
-      const { service, ...held } = captured;
+      const { ownerId, installationId, projectKey } = captured;
       const signal = ports.windowSignal(sender);
       const caller: CapturedSessionCaller = Object.freeze({
-        ...held,
+        ownerId,
+        installationId,
+        projectKey,
         windowId: sender.id,
         sender,
         windowOwnerId: ports.windowOwnerId(sender),
