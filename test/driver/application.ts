@@ -14,7 +14,6 @@ import { evaluateEarly, joinBrowser } from './browser-connection.ts';
 import { Editing } from './editing.ts';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
-import { buildWithPackages, placeInstalledPackages } from './plugin-packages.ts';
 import { endProcesses, processesWith } from './processes.ts';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -77,19 +76,17 @@ export class Application implements AsyncDisposable {
   /** Everything that the host wrote since its last start. */
   output = '';
 
-  constructor(options: ApplicationOptions, display: TestDisplay) {
+  constructor(options: ApplicationOptions, display: TestDisplay, dist: string) {
     this.#options = options;
     this.#folder = options.folder;
     this.#display = display;
     this.home = options.home ?? makeFolder();
     this.person = new Person(display.name);
-    const { builtinPackages, installedPackages, settings } = options;
-    if (settings) {
+    this.dist = dist;
+    if (options.settings) {
       mkdirSync(this.userData, { recursive: true });
-      this.changeSettings(settings);
+      this.changeSettings(options.settings);
     }
-    this.dist = builtinPackages ? buildWithPackages(root, makeFolder(), builtinPackages) : join(root, 'dist');
-    if (installedPackages) placeInstalledPackages(this.userData, installedPackages);
   }
 
   /** The workbench page of the first window. */
@@ -328,7 +325,12 @@ let isBuilt = process.env['VORN_TEST_SUMMARY'] !== undefined;
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
   if (!isBuilt) execFileSync(process.execPath, [join(root, 'bin/setup.mjs'), '--test'], { stdio: 'inherit' });
   isBuilt = true;
-  const application = new Application(options, await startDisplay());
+  const { builtinPackages, installedPackages } = options;
+  // Most tests bring no packages, and are spared the two hundred modules that know how to place them.
+  const packages = builtinPackages || installedPackages ? await import('./plugin-packages.ts') : undefined;
+  const dist = builtinPackages && packages?.buildWithPackages(root, makeFolder(), builtinPackages);
+  const application = new Application(options, await startDisplay(), dist ?? join(root, 'dist'));
+  if (installedPackages) packages?.placeInstalledPackages(application.userData, installedPackages);
   try {
     await application.start();
     return application;

@@ -8,8 +8,9 @@ import { documentEdit } from '#core/shared/lsp/document-edit.ts';
 import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
 import { temporaryFolder } from '../filesystem/testing/temporary-folder.ts';
 import { posixProcessGroupExists } from '../platform/process/process-group.ts';
-import { scriptedServer, startLanguageHost, type LanguageHost } from './testing/language-host.ts';
+import { startLanguageHost, type LanguageHost } from './testing/language-host.ts';
 import type { ServerScript, ServerState } from './testing/scripted-server.ts';
+import { scriptedServer } from './testing/scripted-setting.ts';
 
 const HOVER = 'textDocument/hover';
 const SYMBOLS = 'textDocument/documentSymbol';

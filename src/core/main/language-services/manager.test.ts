@@ -16,8 +16,9 @@ import { START_RETRY_DELAY_MS } from './limits.ts';
 import { LanguageServerManager } from './manager.ts';
 import { ProtocolJsonPool } from './protocol/json-pool.ts';
 import { workspaceRootForLanguageServer } from './routing.ts';
-import { scriptedServer, writeFiles } from './testing/language-host.ts';
+import { writeFiles } from './testing/language-host.ts';
 import type { ServerState } from './testing/scripted-server.ts';
+import { scriptedServer } from './testing/scripted-setting.ts';
 
 setLanguage('en');
 

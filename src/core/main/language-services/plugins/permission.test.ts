@@ -5,7 +5,8 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { PATIENCE, startDebugHost } from '../../developer/debug/testing/debug-host.ts';
 import { placePlugin, quiescingWindow } from '../../plugin-host/manager/testing.ts';
 import { removePrivateTree } from '../../plugin-host/packages/admission/cache/storage/private-tree.ts';
-import { scriptedServer, writeFiles } from '../testing/language-host.ts';
+import { writeFiles } from '../testing/language-host.ts';
+import { scriptedServer } from '../testing/scripted-setting.ts';
 
 const ADAPTER = new URL('../../developer/debug/testing/scripted-adapter.ts', import.meta.url);
 const REFUSAL = () => t('lspErrors.pluginNotAllowed', { plugin: 'tide' });

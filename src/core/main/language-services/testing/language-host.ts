@@ -14,7 +14,6 @@ import type { ConfiguredLanguageServer } from '#contracts/shared/settings/snapsh
 import { standardLanguageId } from '#core/shared/lsp/language-ids.ts';
 import { bundled } from '#test/bundled.ts';
 import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
-import type { ServerScript } from './scripted-server.ts';
 
 export const APPLICATION = fileURLToPath(new URL('../../../../..', import.meta.url));
 
@@ -24,16 +23,6 @@ const WORKERS = {
   'process-exec': '../../platform/process/thread/process-exec.worker.ts',
   'plugin-package-publisher': '../../plugin-host/packages/admission/runtime/plugin-package-publisher.worker.ts',
 };
-
-/** A server for ".x" files that follows a script. */
-export function scriptedServer(
-  id: string,
-  script: ServerScript = {},
-  rest: Partial<ConfiguredLanguageServer> = {},
-): ConfiguredLanguageServer {
-  const args = [fileURLToPath(bundled(new URL('scripted-server.ts', import.meta.url))), JSON.stringify(script)];
-  return { id, command: process.execPath, args, extensions: ['x'], enabled: true, ...rest };
-}
 
 export function writeFiles(folder: string, files: Readonly<Record<string, string>>): void {
   for (const [name, text] of Object.entries(files)) {
