@@ -32,6 +32,8 @@ const LONGEST = [
   'test/e2e/developer/tests.e2e.test.ts',
   'test/e2e/plugins/packages/changes.e2e.test.ts',
   'test/e2e/plugins/tool-configuration.e2e.test.ts',
+  'test/e2e/plugins/views/panels.e2e.test.ts',
+  'test/e2e/plugins/views/content.e2e.test.ts',
   'test/e2e/plugins/views/tabs.e2e.test.ts',
   'test/e2e/agents/assistants.e2e.test.ts',
   'test/e2e/day.e2e.test.ts',
@@ -52,9 +54,6 @@ const LONGEST = [
   'test/e2e/plugins/processes.e2e.test.ts',
   'test/e2e/plugins/service-choices.e2e.test.ts',
   'test/plugins/agent-automations.agents.e2e.test.ts',
-  'test/e2e/plugins/views/views.e2e.test.ts',
-  'test/e2e/developer/insights.e2e.test.ts',
-  'test/e2e/plugins/views/visuals.e2e.test.ts',
   'test/plugins/editor-chrome.e2e.test.ts',
   'test/e2e/developer/tests-coverage.e2e.test.ts',
 ];

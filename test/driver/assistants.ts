@@ -1,20 +1,22 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 
-/** Opens the assistants of a context menu. They are in it once a plugin has said what its agents can do. */
-export async function openAssistants(
+/** Takes an assistant of a context menu. It is in there once a plugin has said that its agents can do that. */
+export async function chooseAssistant(
   page: Page,
   openMenu: () => Promise<void>,
+  name: string,
   patience: { readonly timeout: number },
 ): Promise<void> {
-  const offer = async (): Promise<void> => {
+  const choose = async (): Promise<void> => {
     await openMenu();
     await page.getByRole('menuitem', { name: 'AI', exact: true }).hover({ timeout: 2000 });
+    await page.getByRole('menuitem', { name }).click({ timeout: 2000 });
   };
   await expect
     .poll(
       () =>
-        offer().then(
+        choose().then(
           () => true,
           () => page.keyboard.press('Escape'),
         ),

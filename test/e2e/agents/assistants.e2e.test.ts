@@ -5,7 +5,7 @@ import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { installPackages } from '#core/main/developer/test/testing.ts';
 import type { Application } from '../../driver/application.ts';
-import { openAssistants } from '../../driver/assistants.ts';
+import { chooseAssistant } from '../../driver/assistants.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
 import { commitAll, makeFolder } from '../../driver/fixture.ts';
@@ -23,8 +23,7 @@ async function askAboutSelection({ page }: Application, instruction: string, lin
     await page.keyboard.press('Shift+End');
     await page.getByText(line).click({ button: 'right', position: { x: 20, y: 5 } });
   };
-  await openAssistants(page, openMenu, PATIENT);
-  await page.getByRole('menuitem', { name: 'Ask about the selection' }).click();
+  await chooseAssistant(page, openMenu, 'Ask about the selection', PATIENT);
   const chat = page.getByRole('region', { name: 'Ask about the selection' });
   await chat.getByRole('textbox').fill(instruction);
   await page.keyboard.press('Enter');
@@ -214,8 +213,7 @@ test('an agent renames a symbol across files, and the person applies the plan', 
   await editing.open('fee.ts');
   await page.keyboard.press('Control+Home');
   const word = editing.text.locator('.cm-line', { hasText: 'function fee' }).getByText('fee', { exact: true });
-  await openAssistants(page, () => word.click({ button: 'right' }), PATIENT);
-  await page.getByRole('menuitem', { name: 'Plan a refactoring…' }).click();
+  await chooseAssistant(page, () => word.click({ button: 'right' }), 'Plan a refactoring…', PATIENT);
   await page.getByRole('dialog').getByRole('textbox').fill('Say charge');
   await page.getByRole('dialog').getByRole('button', { name: 'Plan a refactoring…' }).click();
 

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   cpSync,
   existsSync,
@@ -6,6 +7,7 @@ import {
   realpathSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { join, resolve } from 'node:path';
@@ -24,6 +26,23 @@ const patience = { timeout: 60_000 };
 const ENDLESS = `const helper = "process.on('SIGTERM', () => {}); fs.writeFileSync('started', ''); setTimeout(() => {}, 2e5)";
 require('node:child_process').spawn(process.execPath, ['-e', helper, __filename], { stdio: 'ignore' });
 for (;;);
+`;
+
+const CALLS = `function fibonacci(n) {
+  return n < 2 ? n : fibonacci(n - 1) + fibonacci(n - 2);
+}
+function main() {
+  return fibonacci(35) + Array.from({ length: 300000 }, (_, index) => ({ index })).length;
+}
+main();
+`;
+const LEAKING = `const { writeHeapSnapshot } = require('node:v8');
+class Leak {}
+class Keeper { leaks = Array.from({ length: 5000 }, () => new Leak()) }
+globalThis.first = new Keeper();
+writeHeapSnapshot('before.heapsnapshot');
+globalThis.second = new Keeper();
+writeHeapSnapshot('after.heapsnapshot');
 `;
 
 const openProject = projectsInTurn((folder) => startWithOurNode(folder, {}, WITHOUT_SERVERS));
@@ -59,7 +78,7 @@ function personAt(application: Application) {
   };
 }
 
-/** One project with programs in all languages. */
+/** One project with programs in all languages, and with what other tools write. */
 const PROGRAMS = Object.fromEntries(
   Object.entries({
     'busy.js': `// Works hard.\n${BUSY.js}`,
@@ -69,10 +88,15 @@ const PROGRAMS = Object.fromEntries(
     ...BUSY.go,
     ...BUSY.c,
     'module/work.test': 'mine',
+    'calls.js': CALLS,
+    'leaking.cjs': LEAKING,
+    'src/m.js': 'one();\ntwo();\n// three\n',
+    'lcov.info': 'SF:src/m.js\nDA:1,4\nDA:2,0\nend_of_record\n',
+    'rubbish.xml': '<coverage',
   }).map(([name, text]) => [`project/${name}`, text]),
 );
 
-/** Opens it through a link. */
+/** Opens it through a link: profiles name their sources by the real path. */
 function linkPrograms(parent: string): string {
   const packages = join(parent, 'project/node_modules');
   cpSync(resolve('node_modules/tsx'), join(packages, 'tsx'), { recursive: true });
@@ -138,8 +162,8 @@ test('a profile is held against the saved baseline of its configuration, in eith
   await page.keyboard.press('Control+w');
   await editing.tab(/cpuprofile/).waitFor({ state: 'detached' });
 
-  writeFileSync(join(folder, 'busy.js'), BUSY.js.replace('300', '3000'));
-  await editing.text.getByText('3000').waitFor();
+  writeFileSync(join(folder, 'busy.js'), BUSY.js.replace('300', '1200'));
+  await editing.text.getByText('1200').waitFor();
   await profile();
   await button('Compare with baseline').click(patience);
   await page.getByText(/^crunch · \d{2,}% more$/).waitFor();
@@ -222,6 +246,73 @@ test.skipIf(lacks('cmake', 'make', 'gcc', 'perf') || !perfMayRecord(program('per
     ]);
   },
 );
+
+test('an imported coverage report marks the lines, until they are edited', async () => {
+  const { application, folder, page, editing } = await begin();
+  const marks = (kind: string) => () => page.locator(`.cm-coverage-status-${kind}:visible`).count();
+  await editing.open('m.js');
+
+  await editing.run('Import coverage report');
+  await application.choose(join(folder, 'rubbish.xml'));
+  await page.getByText('The coverage report is not valid.').first().waitFor();
+  await editing.run('Import coverage report');
+  await application.choose(join(folder, 'lcov.info'));
+  await page.getByText('Coverage imported: 1 of 2 lines').first().waitFor();
+  await expect.poll(async () => [await marks('covered')(), await marks('uncovered')()]).toEqual([1, 1]);
+  await application.takePicture('coverage');
+
+  await editing.type('x');
+  await expect.poll(marks('stale'), patience).toBe(2);
+  // An unsaved tab would ask before the next test may close it.
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'src/m.js'), 'utf8')).toContain('x');
+});
+
+test('profiles of Node open as graphs and tables, and lead to their source', async () => {
+  const { application, folder, page, hotLines } = await begin();
+  const cwd = realpathSync(folder);
+  const node = (...values: string[]) => execFileSync(process.execPath, values, { cwd });
+  node('--cpu-prof', '--cpu-prof-name=run.cpuprofile', 'calls.js');
+  node('--heap-prof', '--heap-prof-name=run.heapprofile', '--heap-prof-interval=1024', 'calls.js');
+  node('leaking.cjs');
+  writeFileSync(join(cwd, 'cut.cpuprofile'), readFileSync(join(cwd, 'run.cpuprofile')).subarray(0, 500));
+  writeFileSync(join(cwd, 'huge.heapsnapshot'), '');
+  truncateSync(join(cwd, 'huge.heapsnapshot'), 200_000_000);
+  const open = (name: string) => page.getByRole('treeitem', { name }).click();
+  const view = page.locator('.profile-view:visible');
+  const press = (name: string) => view.getByRole('button', { name, exact: true }).click();
+  const row = (name: string) => view.getByRole('row').filter({ has: page.getByRole('cell', { name, exact: true }) });
+
+  await open('huge.heapsnapshot');
+  await page.locator('.profile-message:visible', { hasText: /bytes/ }).waitFor(patience);
+  await open('cut.cpuprofile');
+  await page.locator('.profile-message:visible', { hasText: /JSON/ }).waitFor(patience);
+
+  await open('run.cpuprofile');
+  const third = view.getByRole('button', { name: /^fibonacci/ }).nth(2);
+  await third.waitFor(patience);
+  await application.takePicture('profile-flame');
+  await third.click();
+  await press('Reset zoom');
+  await press('Functions');
+  expect(await row('fibonacci').count()).toBe(1);
+  await application.takePicture('profile-functions');
+  await row('fibonacci').dblclick();
+  await hotLines.first().waitFor(patience);
+  await application.takePicture('profile-hot-lines');
+
+  await open('before.heapsnapshot');
+  await row('Keeper').waitFor(patience);
+  await row('Leak').dblclick();
+  expect(await view.getByRole('cell').last().textContent()).toMatch(/Keeper #\d+ → Array #\d+ → Leak #\d+$/);
+  await application.takePicture('profile-heap');
+  await press('Comparison');
+  await application.choose(join(folder, 'after.heapsnapshot'));
+  await expect.poll(() => row('Leak').getByRole('cell').nth(1).textContent(), patience).toBe('5000');
+
+  await open('run.heapprofile');
+  await row('(root)').waitFor(patience);
+});
 
 test('an endless program is stopped from the status bar, and by closing the window', async () => {
   const name = `endless-${process.pid}.js`;

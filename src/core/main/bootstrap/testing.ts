@@ -19,17 +19,19 @@ export function apiOf(page: FakePage): HostApi {
 
 /**
  * The whole host on the in-memory shell, with one window on a fresh folder. It quits with the test. `built` is needed
- * only for builtin packages, or for programs that the host starts.
+ * only for builtin packages, or for programs that the host starts. `lastHome` is one that an application has left: the
+ * host goes on with what is stored there.
  */
 export async function startTestHost(
   commandLine: readonly string[] = [],
   product: Pick<HostProduct, 'pluginHost'> = {},
   built?: string,
+  lastHome?: string,
 ) {
-  const home = temporaryFolder();
+  const home = lastHome ?? temporaryFolder();
   const folder = temporaryFolder();
   const shell = new FakeShell({ home });
-  shell.setPath('userData', path.join(home, 'data'));
+  if (lastHome === undefined) shell.setPath('userData', path.join(home, 'data'));
   shell.setPath('home', home);
   const joined = Promise.withResolvers<{
     features: HostFeatures;

@@ -297,7 +297,7 @@ test(
     await page.locator('#settings-tab-session').click();
     const row = page.getByRole('group', { name: /yard\/crate\.bin/ });
     await row.waitFor(SLOWLY);
-    await row.scrollIntoViewIfNeeded();
+    await row.getByRole('button', { name: 'Clean up' }).hover();
     await application.takePicture('remote-staging');
     const removal = `vorn.pluginsUninstall('freight', 'discard', 'discard').catch(({ message }) => message)`;
     expect(await page.evaluate(removal)).toContain('staging_cleanup_pending');

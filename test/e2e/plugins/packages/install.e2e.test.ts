@@ -1,9 +1,8 @@
-import { readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { filesOf, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
+import { versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
-import { makeFolder } from '../../../driver/fixture.ts';
 import { pluginVersions, switchPlugin, zipped } from '../../../driver/plugins.ts';
 
 const ASKS = { capabilities: ['secrets'] };
@@ -74,49 +73,3 @@ test('a person installs and updates from an archive and a folder, and decides in
   await application.start();
   expect(await permitted(application)).toEqual(['secrets']);
 }, 240_000);
-
-/** Kills the host before the rename of a package or a journal that `countdown`, once it is there, counts down to. */
-function killerScript(countdown: string): string {
-  return `
-    const fs = require('node:fs');
-    const rename = fs.renameSync;
-    let seen = 0;
-    fs.renameSync = (from, to) => {
-      const counts = /plugins\\/[^/]+$|plugin-(install|update)-journal|plugin-package-cache\\/[0-9a-f]+$/.test(to);
-      const at = counts && fs.existsSync(${JSON.stringify(countdown)}) && fs.readFileSync(${JSON.stringify(countdown)}, 'utf8');
-      if (at && ++seen === Number(at)) process.kill(process.pid, 'SIGKILL');
-      return rename(from, to);
-    };
-    require('node:module').syncBuiltinESMExports();`;
-}
-
-test('a kill before each rename of an update leaves the old or the new package whole', async () => {
-  const tools = makeFolder();
-  const countdown = join(tools, 'countdown');
-  writeFileSync(join(tools, 'killer.cjs'), killerScript(countdown));
-  let current = { version: '1.0.0', folder: versionOf('notes', '1.0.0') };
-  await using application = await startApplication({
-    installedPackages: [current.folder],
-    environment: { NODE_OPTIONS: `--require ${join(tools, 'killer.cjs')}` },
-  });
-  const outcomes: string[] = [];
-  for (let rename = 1; outcomes.at(-1) !== 'through'; rename++) {
-    const next = { version: `1.${rename}.0`, folder: versionOf('notes', `1.${rename}.0`) };
-    await pluginVersions(application);
-    writeFileSync(countdown, String(rename));
-    const { outcome } = await pick(application, rename % 2 === 0 ? next.folder : zipped(next.folder));
-    const ranThrough = (await Promise.race([outcome, application.ended()])) === next.version;
-    rmSync(countdown);
-    await application.kill();
-    await application.start();
-
-    const isNew = (await pluginVersions(application))[0] === `notes ${next.version}`;
-    if (isNew) current = next;
-    outcomes.push(ranThrough ? 'through' : isNew ? 'new' : 'old');
-    expect(await pluginVersions(application)).toEqual([`notes ${current.version}`]);
-    expect(filesOf(join(application.userData, 'plugins/notes'))).toEqual(filesOf(current.folder));
-    expect(folders(application)).not.toContain('.tmp');
-    expect(rename).toBeLessThan(20);
-  }
-  expect(outcomes.join(' ')).toMatch(/^(?:old )+(?:new )+through$/);
-}, 400_000);

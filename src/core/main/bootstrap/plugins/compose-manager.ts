@@ -63,7 +63,11 @@ export function composeManager(host: HostServices): HostFeature & { readonly ser
   const consent = new PluginConsentJournal({
     store: createPluginConsentJournalStore(host.userDataDirectory),
     reportFailure,
-    notify: (_installationId, elsewhere) => (elsewhere ? changes.announce() : access.invalidatePolicy()),
+    notify(_installationId, elsewhere) {
+      endObservationTurn();
+      if (elsewhere) changes.announce();
+      else access.invalidatePolicy();
+    },
   });
   const manager: PluginManager = new PluginManager({
     store: host.settings,

@@ -68,6 +68,20 @@ export function recordWatchedObservations<Value>(task: () => Value): { value: Va
 }
 
 /**
+ * Answers what the synchronous task said last: within a turn from memory, and later as long as all that it looked at is
+ * unchanged. After a task that threw the next call asks again.
+ */
+export function rememberObserved<Value>(task: () => Value): () => Value {
+  let known: { readonly turn: number; readonly value: Value; readonly stands: () => boolean } | undefined;
+  return () => {
+    const now = observationTurn();
+    if (known && known.turn !== now) known = known.stands() ? { ...known, turn: now } : undefined;
+    known ??= { turn: now, ...recordWatchedObservations(task) };
+    return known.value;
+  };
+}
+
+/**
  * Calls `onChange(false)` for each reported change of the targets, and `onChange(true)` once, as its last call, when
  * they can't be watched (any more). It never calls before it has answered the function that ends the subscription.
  * What `onChange` throws goes to `onError`.

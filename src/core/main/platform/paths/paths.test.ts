@@ -7,7 +7,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 
 import { isInsideFsPath } from './comparable-path.ts';
 import { captureDirectoryIdentity, directoryEntryPath } from './directory-identity.ts';
-import { endObservationTurn, recordWatchedObservations, watchedObservation } from './observations.ts';
+import { endObservationTurn, recordWatchedObservations, rememberObserved, watchedObservation } from './observations.ts';
 import { observedRealPathOrParent, realPathOrParent, rootRealPathOrParent } from './real-path.ts';
 
 let folder: string;
@@ -123,5 +123,27 @@ describe('an observation token', () => {
     const published = recordWatchedObservations(observe);
     endObservationTurn();
     expect(published.stands()).toBe(false);
+  });
+
+  it('asks a remembered task again only after a change, a publication or a failure', async () => {
+    const state = { asked: 0, fails: false };
+    const answer = rememberObserved(() => {
+      watchedObservation([{ directory: folder, names: ['remembered'] }]);
+      if (state.fails) throw new Error('failed');
+      return (state.asked += 1);
+    });
+    expect([answer(), answer()]).toEqual([1, 1]);
+    await new Promise(setImmediate);
+    expect([answer(), answer()]).toEqual([1, 1]);
+    writeFileSync(path.join(folder, 'remembered'), '');
+    await expect.poll(answer).toBeGreaterThan(1);
+    const { asked } = state;
+    endObservationTurn();
+    expect([answer(), answer()]).toEqual([asked + 1, asked + 1]);
+    endObservationTurn();
+    state.fails = true;
+    expect(answer).toThrow('failed');
+    state.fails = false;
+    expect(answer()).toBe(asked + 2);
   });
 });

@@ -5,6 +5,7 @@ import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
+import { endObservationTurn } from '../../../platform/paths/observations.ts';
 import type { HostServiceResolution } from '../../../plugin-host/services/authority/host-service-broker.ts';
 import { TaskContentReader } from '../../content/reader.ts';
 import { ledgerText } from '../../ledger/testing.ts';
@@ -37,6 +38,9 @@ async function compose() {
     builtin: true,
     dependencies: { hostServices: [dependency] },
     project: LEDGER_PROJECT,
+    installation: 'installation',
+    bearer: true,
+    looks: 0,
   };
   const page = { id: 1, destroyed: false } as Page;
   const room = new AbortController();
@@ -46,10 +50,17 @@ async function compose() {
     capture: () => ({ folder: '/', window: { ownerId: 'w' }, run: (work) => work(), assertCurrent() {} }),
     projectKey: () => rights.project,
     resolvePluginPrincipal: () => rights.pluginId,
+    resolveIssuedPrincipal() {
+      if (!rights.bearer) throw new Error('bearer_revoked');
+      return rights.pluginId;
+    },
     plugins: {
-      isBuiltin: () => rights.builtin,
+      isBuiltin() {
+        rights.looks += 1;
+        return rights.builtin;
+      },
       admittedManifest: () => ({ dependencies: rights.dependencies }),
-      installationIdentity: () => 'installation',
+      installationIdentity: () => rights.installation,
       resolveHostService: (pluginId) =>
         ({ ok: true, pluginId, ...dependency, operationId: 'start' }) as unknown as HostServiceResolution,
     },
@@ -128,7 +139,34 @@ test('only the plugin that was granted sessions has any, and only while it is th
   rights.project = 'another';
   expect(await refusal('input', { ...attempt, text: 'Go', selection: SELECTION })).toBe('agent_session_stale');
   const [live] = sessions.host.live.values();
+  endObservationTurn();
   expect(() => sessions.host.current(live!)).toThrow('agent_session_owner_retired');
+});
+
+test('a package is looked at again only after a change; a replaced or revoked plugin is refused at once', async () => {
+  const { root, rights, page } = await compose();
+  const caller = root.capture(page, principal);
+  for (let calls = 0; calls < 5; calls += 1) caller.assertCurrent();
+  expect(rights.looks).toBe(1);
+  rights.bearer = false;
+  expect(() => caller.assertCurrent()).toThrow('bearer_revoked');
+  rights.bearer = true;
+  caller.assertCurrent();
+  const changes: readonly [Partial<typeof rights>, string][] = [
+    [{ installation: 'another' }, 'agent_session_owner_retired'],
+    [{ builtin: false }, 'agent_session_owner_refused'],
+    [{ dependencies: { hostServices: [] } }, 'agent_session_owner_refused'],
+  ];
+  for (const [change, code] of changes) {
+    const before = { ...rights };
+    Object.assign(rights, change);
+    endObservationTurn();
+    expect(() => caller.assertCurrent()).toThrow(code);
+    expect(() => caller.assertCurrent()).toThrow(code);
+    Object.assign(rights, before);
+    endObservationTurn();
+    caller.assertCurrent();
+  }
 });
 
 test('sessions are listed, read and found; they end with their task and their window', async () => {

@@ -1,11 +1,13 @@
 /** Who calls the sessions: one plugin in one window, admitted once and asked again after every wait. */
 import { realpathSync } from 'node:fs';
+import { isDeepStrictEqual } from 'node:util';
 import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
 import { pluginHostServices } from '#contracts/plugin-api/packages/dependencies/host-services.ts';
 import { AGENT_SESSIONS_CONTRACT_DIGEST } from '#contracts/plugin-api/services/host-contracts.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import { rememberObserved } from '../../../platform/paths/observations.ts';
 import type { HostServiceResolution } from '../../../plugin-host/services/authority/host-service-broker.ts';
 import type { CapturedFrame } from '../../../workspace/contexts.ts';
 import type { CapturedSessionCaller } from './contract.ts';
@@ -15,6 +17,8 @@ export interface SessionRootPorts {
   /** Of the project that the running work belongs to. */
   readonly projectKey: () => string;
   readonly resolvePluginPrincipal: (page: Page, principal: PluginPrincipal) => string;
+  /** The same without a look at the plugin's package. */
+  readonly resolveIssuedPrincipal: (page: Page, principal: PluginPrincipal) => string;
   readonly plugins: {
     isBuiltin(pluginId: string): boolean;
     admittedManifest(pluginId: string): unknown;
@@ -80,11 +84,15 @@ export function createAgentSessionRootPorts(ports: SessionRootPorts): AgentSessi
           projectKey: ports.projectKey(),
         };
       };
-      const { service, ...held } = frame.run(facts);
-      const captured = JSON.stringify({ service, ...held });
+      // Asked several times for each word of an agent, while a package hardly ever changes.
+      const currentFacts = rememberObserved(() => frame.run(facts));
+      const captured = currentFacts();
+      const { ownerId, installationId, projectKey } = captured;
       const signal = ports.windowSignal(sender);
       const caller: CapturedSessionCaller = Object.freeze({
-        ...held,
+        ownerId,
+        installationId,
+        projectKey,
         windowId: sender.id,
         sender,
         windowOwnerId: ports.windowOwnerId(sender),
@@ -95,8 +103,8 @@ export function createAgentSessionRootPorts(ports: SessionRootPorts): AgentSessi
           frame.assertCurrent();
           const isWindowGone = sender.destroyed || signal.aborted;
           if (isWindowGone) throw new Error('agent_session_owner_retired');
-          const { service: held, ...rest } = frame.run(facts);
-          if (JSON.stringify({ service: held, ...rest }) !== captured) throw new Error('agent_session_owner_retired');
+          ports.resolveIssuedPrincipal(sender, principal);
+          if (!isDeepStrictEqual(currentFacts(), captured)) throw new Error('agent_session_owner_retired');
         },
       });
       latest.set(sender.id, caller);

@@ -76,6 +76,7 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     capture: (page) => contexts.capture(page),
     projectKey: ledgers.projectKey,
     resolvePluginPrincipal: (page, principal) => plugins.resolvePluginPrincipal(page, principal),
+    resolveIssuedPrincipal: host.principals.resolveIssuedPrincipal,
     plugins: manager,
     windowOwnerId: host.windowOwnerId,
     windowSignal: (page) => host.rooms.resourcesFor(page).scope.signal,

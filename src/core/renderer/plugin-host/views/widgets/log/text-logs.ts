@@ -43,6 +43,7 @@ class TextLog {
   readonly #life = new AbortController();
   #model = EMPTY_TEXT_LOG;
   #ingestion: TextLogTask<TextLogChange> | undefined;
+  #endWait: (() => void) | undefined;
   /** Each ingestion starts from the model of the one before. */
   #lastTurn: Promise<void> = Promise.resolve();
 
@@ -66,6 +67,7 @@ class TextLog {
 
   dispose(): void {
     this.#life.abort();
+    this.#endWait?.();
     this.#ingestion?.cancel();
     this.#model = EMPTY_TEXT_LOG;
     this.#editor.dispose();
@@ -82,13 +84,20 @@ class TextLog {
         cursor = page.cursor;
         if (page.text !== '' || page.dropped > 0) await this.#deliver(page.text, page.dropped > 0);
         else if (page.state !== 'open') return;
-        else if (!signal.aborted) await streams.wait(ref, cursor, LOG_WAIT_MS);
+        else if (!signal.aborted) await Promise.race([streams.wait(ref, cursor, LOG_WAIT_MS), this.#nextEnd()]);
       }
     } catch (error) {
       // A plugin may close the stream under its log, which keeps what it shows.
       const isClosed = hasRead && error instanceof Error && 'code' in error && error.code === 'text_stream_unknown';
       if (!isClosed) throw error;
     }
+  }
+
+  /** For one wait, which would otherwise keep a closed log in memory until its time is over. */
+  #nextEnd(): Promise<void> {
+    const end = Promise.withResolvers<void>();
+    this.#endWait = end.resolve;
+    return end.promise;
   }
 
   #deliver(text: string, followsGap: boolean): Promise<void> {
