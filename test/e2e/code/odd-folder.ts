@@ -1,8 +1,7 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { startApplication } from '../../driver/application.ts';
 import { makeProject } from '../../driver/fixture.ts';
-import { projectsInTurn } from '../../driver/projects.ts';
+import type { projectsInTurn } from '../../driver/projects.ts';
 
 type Files = Readonly<Record<string, string>>;
 
@@ -34,6 +33,3 @@ export function inOddFolder(openProject: ReturnType<typeof projectsInTurn>) {
     });
   };
 }
-
-/** `projectsInTurn` for such projects. */
-export const oddProjectsInTurn = () => inOddFolder(projectsInTurn((folder) => startApplication({ folder })));
