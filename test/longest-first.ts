@@ -54,7 +54,7 @@ const LONGEST = [
   'test/e2e/plugins/processes.e2e.test.ts',
   'test/e2e/plugins/service-choices.e2e.test.ts',
   'test/plugins/agent-automations.agents.e2e.test.ts',
-  'test/plugins/editor-chrome.e2e.test.ts',
+  'test/plugins/window.e2e.test.ts',
   'test/e2e/developer/tests-coverage.e2e.test.ts',
 ];
 
