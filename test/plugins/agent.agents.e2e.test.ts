@@ -127,6 +127,9 @@ test('a session that fails while its window is minimized leads back to itself', 
   const [window] = await application.person.windows();
   await application.release();
   await application.person.minimize(window!);
+  await expect.poll(() => application.person.windows(), PATIENT).toEqual([]);
+  // The application hears of it a moment later. Whoever has the window before them gets no notice.
+  await pause(3000);
   hidden.resolve();
   const ledgers = join(application.userData, 'agent-ledgers/sample.agents/*.json');
   const stored = (): string =>

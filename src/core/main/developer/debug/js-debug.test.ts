@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -262,21 +262,35 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     await debug.nothingLeft();
   });
 
-  // Now and then V8 itself fails a check while the scopes of a stop are read ("needs_context").
-  test(
-    'a recording that is cancelled ends its program, and a second one is refused meanwhile',
-    { retry: 2 },
-    async () => {
-      const debug = await startDebugHost({ 'busy.js': BUSY });
-      const { api } = debug;
-      const record = async (id: string) =>
-        api.debugRecordLaunch(debug.launchOf({ program: debug.at('busy.js') }), await debug.admitted(), id, '');
-      const first = record('first').catch((error: Error) => error.message);
-      await vi.waitFor(() => expect(debug.output()).toContain('busy\n'), PATIENCE);
-      await expect(record('second')).rejects.toThrow('Recording is closed or already active');
-      await api.debugCancelRecording('first');
-      expect(await first).toMatch(/abort/);
-      await debug.nothingLeft();
-    },
-  );
+  test('a Node that crashes over its first stop is started once more for a recording', async () => {
+    const debug = await startDebugHost({
+      'a.js': SUM,
+      node: `#!/bin/sh
+case "$1" in --inspect-brk*)
+  echo start >> "\${0%/*}/starts"
+  if [ "$(wc -l < "\${0%/*}/starts")" = 1 ]; then echo '# Fatal error in , line 0' >&2; kill -TRAP $$; fi
+esac
+exec '${process.execPath}' "$@"
+`,
+    });
+    chmodSync(debug.at('node'), 0o755);
+    const launch = debug.launchOf({ type: 'node', program: debug.at('a.js'), runtimeExecutable: debug.at('node') });
+    const { steps } = await debug.api.debugRecordLaunch(launch, await debug.admitted(), 'first', '');
+    expect(steps[0]?.line).toBe(5);
+    expect(readFileSync(debug.at('starts'), 'utf8')).toBe('start\nstart\n');
+    await debug.nothingLeft();
+  });
+
+  test('a recording that is cancelled ends its program, and a second one is refused meanwhile', async () => {
+    const debug = await startDebugHost({ 'busy.js': BUSY });
+    const { api } = debug;
+    const record = async (id: string) =>
+      api.debugRecordLaunch(debug.launchOf({ program: debug.at('busy.js') }), await debug.admitted(), id, '');
+    const first = record('first').catch((error: Error) => error.message);
+    await vi.waitFor(() => expect(debug.output()).toContain('busy\n'), PATIENCE);
+    await expect(record('second')).rejects.toThrow('Recording is closed or already active');
+    await api.debugCancelRecording('first');
+    expect(await first).toMatch(/abort/);
+    await debug.nothingLeft();
+  });
 });

@@ -50,6 +50,10 @@ export const PROFILE_READ_PAUSE_MS = 25;
 
 export const RECORDING_PROBE_TIMEOUT_MS = 3000;
 export const RECORDING_DEADLINE_MS = 120_000;
+/** Of one program that Node itself kept from running. */
+export const MAX_RECORDING_STARTS = 3;
+/** After which a program that has not stopped at its start is released once more. */
+export const RELEASE_AGAIN_MS = 2000;
 /** A program that still runs after this is cut off, so that its steps so far are not lost to the deadline. */
 export const RECORDING_RUN_MS = 60_000;
 /** All steps travel to the window in one answer. */

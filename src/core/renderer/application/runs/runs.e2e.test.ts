@@ -1,37 +1,36 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { expect, it } from 'vitest';
 import { type Application, startApplication } from '#test/driver/application.ts';
 import { Editing } from '#test/driver/editing.ts';
-import { makeFolder } from '#test/driver/fixture.ts';
 import { processesWith } from '#test/driver/processes.ts';
-import { startOnce } from '#test/driver/start-once.ts';
+import { projectsInTurn } from '#test/driver/projects.ts';
 import { program } from '#test/program.ts';
 
 const patience = { timeout: 40_000 };
 const json = JSON.stringify;
 const TYPE_ERROR = "Type 'string' is not assignable to type 'number'.";
-const HOME_FILES = { '.config/Vorn/settings.json': json({ languageServers: [], terminalConfirmOnClose: false }) };
 
 const TASKS = '.vscode/tasks.json';
 const APP = { name: 'app', type: 'node', request: 'launch', program: '${workspaceFolder}/dist/a.js' };
 
-/** A project in which everything can be run: TypeScript, a workspace of npm packages, Python, Java and C. */
-function makeRunnable(): string {
+/** Everything can be run in it: TypeScript, a workspace of npm packages, Python, Java and C. */
+const RUNNABLE = {
+  'tsconfig.json': json({ files: ['a.ts'], compilerOptions: { outDir: 'dist', lib: ['es5'], types: [] } }),
+  '.env': 'WORD=number',
+  '.vscode/launch.json': json({ configurations: [{ ...APP, preLaunchTask: 'tsc: build', envFile: '.env' }] }),
+  'package.json': json({ workspaces: ['packages/*'] }),
+  'packages/web/serve.js': 'require("fs").appendFileSync("starts", "x"); setInterval(() => {}, 1000);',
+  'main.py': 'import sys\nprint("prefix", sys.prefix.split("/")[-1])\nsys.exit(3)\n',
+  'Main.java': 'class Main { public static void main(String[] a) { System.out.println("java " + 6 * 7); } }',
+  'main.c': '#include <stdio.h>\nint main(void) { printf("c %d\\n", 6 * 7); }\n',
+  'CMakeLists.txt': 'cmake_minimum_required(VERSION 3.14)\nproject(p C)\nadd_executable(app main.c)\n',
+  'build/.cmake/api/v1/query/codemodel-v2': '',
+};
+
+function makeRunnable(folder: string): void {
   program('javac');
-  const folder = makeFolder({
-    'tsconfig.json': json({ files: ['a.ts'], compilerOptions: { outDir: 'dist', lib: ['es5'], types: [] } }),
-    '.env': 'WORD=number',
-    '.vscode/launch.json': json({ configurations: [{ ...APP, preLaunchTask: 'tsc: build', envFile: '.env' }] }),
-    'package.json': json({ workspaces: ['packages/*'] }),
-    'packages/web/serve.js': 'require("fs").appendFileSync("starts", "x"); setInterval(() => {}, 1000);',
-    'main.py': 'import sys\nprint("prefix", sys.prefix.split("/")[-1])\nsys.exit(3)\n',
-    'Main.java': 'class Main { public static void main(String[] a) { System.out.println("java " + 6 * 7); } }',
-    'main.c': '#include <stdio.h>\nint main(void) { printf("c %d\\n", 6 * 7); }\n',
-    'CMakeLists.txt': 'cmake_minimum_required(VERSION 3.14)\nproject(p C)\nadd_executable(app main.c)\n',
-    'build/.cmake/api/v1/query/codemodel-v2': '',
-  });
   const serve = `node ${join(folder, 'packages/web/serve.js')}`;
   writeFileSync(join(folder, 'packages/web/package.json'), json({ name: 'web', scripts: { serve } }));
   mkdirSync(join(folder, 'node_modules/.bin'), { recursive: true });
@@ -42,7 +41,6 @@ function makeRunnable(): string {
   );
   execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '.venv'], { cwd: folder });
   execFileSync(program('cmake'), ['-B', 'build', `-DCMAKE_MAKE_PROGRAM=${program('make')}`], { cwd: folder });
-  return folder;
 }
 
 function personAt(application: Application, folder: string) {
@@ -75,24 +73,84 @@ function personAt(application: Application, folder: string) {
   };
 }
 
-const running = startOnce(async () => {
-  const folder = makeRunnable();
-  const application = await startApplication({
+const openProject = projectsInTurn((folder) =>
+  startApplication({
     folder,
-    home: makeFolder(HOME_FILES),
+    settings: { languageServers: [], terminalConfirmOnClose: false },
     environment: {
       SHELL: program('bash'),
       NO_COLOR: undefined,
       // The application's own Node, which comes first for tests, has no npm beside it.
       PATH: `${dirname(program('npm'))}:${process.env['PATH']}`,
     },
-  });
-  const dispose = () => application[Symbol.asyncDispose]();
-  return { application, folder, ...personAt(application, folder), [Symbol.asyncDispose]: dispose };
+  }),
+);
+
+/** Its three environments are all called ".venv". */
+const ENVIRONMENTS = {
+  'main.py': 'import only_in_b\nimport nowhere\nprint(only_in_b, nowhere)\n',
+  'cloned/.venv/bin/python': '#!/bin/sh\ntouch "$0.ran"\necho Python 3.12.0\n',
+  'cloned/.venv/pyvenv.cfg': 'version = 3.12.0\n',
+};
+
+function makeEnvironments(folder: string): void {
+  chmodSync(join(folder, 'cloned/.venv/bin/python'), 0o755);
+  for (const name of ['a', 'b'])
+    execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', join(folder, name, '.venv')]);
+  const addModule = 'import site; open(site.getsitepackages()[0] + "/only_in_b.py", "w")';
+  execFileSync(join(folder, 'b/.venv/bin/python'), ['-c', addModule]);
+}
+
+async function openPythonPicker({ page }: Application): Promise<void> {
+  await page.locator('#statusbar').getByText('Toolchains ▾').click();
+  await page.getByRole('option', { name: /Python/ }).click();
+  await page.getByPlaceholder('Choose a toolchain').waitFor();
+}
+
+async function runInNewTerminal(application: Application, line: string): Promise<void> {
+  await new Editing(application).run('New terminal');
+  const input = application.page.locator('.xterm-helper-textarea').last();
+  await input.waitFor({ state: 'attached' });
+  await input.focus();
+  await application.page.keyboard.type(`${line}\n`);
+}
+
+it('a venv is selected in the status bar, serves terminals and the Python server, and is back after a restart', async () => {
+  const { application, folder } = await openProject(ENVIRONMENTS, makeEnvironments);
+  application.changeSettings({ languageServers: undefined });
+  const { page } = application;
+  const { editing, finds } = personAt(application, folder);
+  await editing.open('main.py');
+  const underlined = () => page.locator('.cm-line:has(.cm-lsp-diagnostic)').allTextContents();
+  await expect.poll(underlined).toEqual(['import only_in_b', 'import nowhere']);
+
+  await openPythonPicker(application);
+  await page.getByRole('option', { name: /Python 3\.12\.0 \(cloned\/\.venv\)/ }).waitFor();
+  await application.takePicture('toolchain-picker');
+  await page.getByRole('option', { name: /b\/\.venv/ }).click();
+  await expect.poll(underlined).toEqual(['import nowhere']);
+  await runInNewTerminal(application, 'python -c "import sys; print(sys.prefix)" > prefix.txt');
+  await finds('prefix.txt', `${folder}/b/.venv\n`);
+
+  await application.kill();
+  await application.start();
+  await runInNewTerminal(application, 'echo $VIRTUAL_ENV > again.txt');
+  await finds('again.txt', `${folder}/b/.venv\n`);
+  await openPythonPicker(application);
+  await application.page.getByRole('option', { name: /✓.*b\/\.venv/ }).waitFor();
+  await application.page.getByRole('option', { name: 'Clear the selection' }).click();
+  await application.page.locator('#statusbar [title*="Python: not selected"]').waitFor();
+  expect(existsSync(join(folder, 'cloned/.venv/bin/python.ran'))).toBe(false);
 });
 
+async function begin() {
+  const { application, folder } = await openProject(RUNNABLE, makeRunnable);
+  application.changeSettings({ languageServers: [] });
+  return { application, folder, ...personAt(application, folder) };
+}
+
 it('a watching compiler keeps Problems true until it is stopped, and can be copied into the tasks file', async () => {
-  const { folder, page, editing, run } = await running();
+  const { folder, page, editing, run } = await begin();
   writeFileSync(join(folder, 'a.ts'), 'const a: number = "text";\n');
   const problem = page.locator('.problems-message', { hasText: TYPE_ERROR });
 
@@ -113,7 +171,7 @@ it('a watching compiler keeps Problems true until it is stopped, and can be copi
 it('a configuration waits for its build, and asks when that has errors', async () => {
   const source = (value: string) =>
     `declare var console: any, process: any;\nvar a: number = ${value};\nconsole.log(process.env.WORD + a);\n`;
-  const { folder, page, run, sees, status } = await running();
+  const { folder, page, run, sees, status } = await begin();
   writeFileSync(join(folder, 'a.ts'), source('"text"'));
 
   await run('Run configuration', 'app');
@@ -127,7 +185,7 @@ it('a configuration waits for its build, and asks when that has errors', async (
 });
 
 it('Ctrl+F5 runs a Python, a Java and a C file, and asks for a toolchain where none is selected', async () => {
-  const { folder, page, editing, pick, sees, status } = await running();
+  const { folder, page, editing, pick, sees, status } = await begin();
   const runFile = async (name: string) => {
     await editing.open(name);
     await page.keyboard.press('Control+F5');
@@ -161,7 +219,7 @@ it('a shell task with an input and a dependency is asked about once, and again a
       ],
       inputs: [{ id: 'who', type: 'promptString', description: 'Whom to greet', default: 'world' }],
     });
-  const { folder, page, editing, run, finds, allowsShell } = await running();
+  const { folder, page, editing, run, finds, allowsShell } = await begin();
   writeFileSync(join(folder, TASKS), tasks('hello'));
   const greet = async () => {
     await run('Run task', 'greet');
@@ -185,7 +243,7 @@ it('a shell task with an input and a dependency is asked about once, and again a
 });
 
 it('a script of a workspace package runs, is stopped and run again from the status bar, and ends with the window', async () => {
-  const { application, folder, page, run, pick, finds, status } = await running();
+  const { application, folder, page, run, pick, finds, status } = await begin();
   const server = join(folder, 'packages/web/serve.js');
 
   await run('Run npm script', 'serve');

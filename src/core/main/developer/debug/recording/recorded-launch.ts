@@ -1,14 +1,20 @@
 import type { DebugRecording, DebugRecordingProvider } from '#contracts/shared/debug/recording.ts';
 import type { DebugLaunchConfiguration, DebugSessionEvent } from '#contracts/shared/debug/records.ts';
+import { delay, systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
 import type { ResolvedDebugLaunch } from '../contract.ts';
-import { RECORDING_DEADLINE_MS, RECORDING_RUN_MS } from '../limits.ts';
+import { MAX_RECORDING_STARTS, RECORDING_DEADLINE_MS, RECORDING_RUN_MS, RELEASE_AGAIN_MS } from '../limits.ts';
 import type { DebugManager, DebugManagerStartOptions } from '../manager.ts';
 import { reserveFreeDapPort } from '../protocol/loopback.ts';
+import type { DebugSession } from '../session/debug-session.ts';
 import { DebugRecordingArtifacts } from './artifacts.ts';
 import { debugRecordingCapability, isProgramLaunch, type ResolveExecutable } from './capability.ts';
 import { PYTHON_RECORDER } from './recorder-scripts.ts';
 import { recordWithRr } from './rr-recording.ts';
+import { releaseWaitingNode } from './waiting-node.ts';
+
+/** With this V8 begins to tell why it gives up. */
+const NODE_CRASH = '# Fatal error in ';
 
 export interface RecordedLaunchRequest {
   readonly manager: DebugManager;
@@ -84,7 +90,30 @@ function startGuarded(
   });
 }
 
+/**
+ * Now and then a Node on a busy machine crashes over its own first stop. The program has done nothing by then, so it is
+ * started again.
+ */
 async function recordStatements(request: RecordedLaunchRequest, launch: ResolvedDebugLaunch): Promise<DebugRecording> {
+  for (let attempt = 1; ; attempt++) {
+    const start = { hasStopped: false, hasCrashed: false };
+    try {
+      return await recordOnce(request, launch, (event) => {
+        if (event.kind === 'state') start.hasStopped ||= event.state.status === 'stopped';
+        if (event.kind === 'output') start.hasCrashed ||= event.text.includes(NODE_CRASH);
+      });
+    } catch (error) {
+      const mayTryAgain = start.hasCrashed && !start.hasStopped && attempt < MAX_RECORDING_STARTS;
+      if (!mayTryAgain || request.signal.aborted) throw error;
+    }
+  }
+}
+
+async function recordOnce(
+  request: RecordedLaunchRequest,
+  launch: ResolvedDebugLaunch,
+  observeEvent: (event: DebugSessionEvent) => void,
+): Promise<DebugRecording> {
   const { manager, projectId, revision, signal } = request;
   // js-debug's `stopOnEntry` is a breakpoint on the first line, which may lie in a function. This is Node's own first stop.
   const port = await reserveFreeDapPort(signal);
@@ -94,13 +123,28 @@ async function recordStatements(request: RecordedLaunchRequest, launch: Resolved
     attachSimplePort: port,
     runtimeArgs: [`--inspect-brk=${port}`, ...ownArguments],
   };
-  const { sessionId } = await startGuarded(request, launch, (configuration) => ({ ...configuration, ...fromStart }));
+  const change = (configuration: DebugLaunchConfiguration) => ({ ...configuration, ...fromStart });
+  const { sessionId } = await startGuarded(request, launch, change, observeEvent);
+  const recorded = new AbortController();
   try {
     const session = manager.session(sessionId);
     if (!session) throw new Error('Recording session ended');
+    void releaseUntilStopped(session, port, AbortSignal.any([signal, recorded.signal]));
     return await session.recording.record(projectId, revision, signal, true);
   } finally {
+    recorded.abort();
     await manager.stop(sessionId);
+  }
+}
+
+/**
+ * Now and then a Node on a busy machine goes on waiting at its start although js-debug has released it, and would wait
+ * for ever. Another release frees it.
+ */
+async function releaseUntilStopped(session: DebugSession, port: number, signal: AbortSignal): Promise<void> {
+  while (!signal.aborted && session.stopRevision === 0) {
+    await delay(systemClock, RELEASE_AGAIN_MS, signal).catch(() => undefined);
+    if (session.stopRevision === 0 && session.hasReleasedProcess) await releaseWaitingNode(port, signal);
   }
 }
 

@@ -1,6 +1,8 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { appendFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { DEBUG_RECORDING_LIMITS } from '#contracts/shared/debug/limits.ts';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
@@ -10,10 +12,12 @@ import { program } from '#test/program.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { writeFiles } from '../../../language-services/testing/language-host.ts';
 import { createProcessExecution } from '../../../platform/process/process-execution.ts';
+import { reserveFreeDapPort } from '../protocol/loopback.ts';
 import { DebugRecordingArtifacts, directoryBytes } from './artifacts.ts';
 import { debugRecordingCapability } from './capability.ts';
 import { DebugRecordingOperations } from './operations.ts';
 import { recordWithRr } from './rr-recording.ts';
+import { releaseWaitingNode } from './waiting-node.ts';
 
 const { signal } = new AbortController();
 const onLinux = test.skipIf(process.platform !== 'linux');
@@ -68,6 +72,21 @@ test('work that was cancelled beforehand never starts, and a disposal waits for 
   await operations.dispose();
   expect(hasEnded).toBe(true);
   await expect(operations.run('c', async () => {})).rejects.toThrow('Recording is closed or already active');
+});
+
+test('a program that waits for a debugger goes on once it is released, and one that has ended is no failure', async () => {
+  const port = await reserveFreeDapPort();
+  const waiting = spawn(process.execPath, [`--inspect-brk=${port}`, '-e', 'process.exitCode = 7']);
+  onTestFinished(() => void waiting.kill('SIGKILL'));
+  const ended = once(waiting, 'exit');
+  const { signal } = new AbortController();
+  // It may not wait yet.
+  for (let status; status === undefined;) {
+    await releaseWaitingNode(port, signal);
+    status = await Promise.race([ended.then(([code]) => code as number), pause(50)]);
+    if (status !== undefined) expect(status).toBe(7);
+  }
+  await releaseWaitingNode(port, signal);
 });
 
 test('steps that were cut off, or are too many or too long, give a truncated recording within the limits', async () => {

@@ -190,6 +190,7 @@ export class AdapterConversation {
         configure: () => this.#configure(child),
         released: () => {},
       });
+      child.isReleased = true;
     } catch (error) {
       // A short-lived process may be gone before it is reached.
       if (this.targets.all.includes(child) && !(error instanceof DapRefusal)) throw error;

@@ -117,6 +117,11 @@ export class DebugSession {
     return this.#closing !== undefined;
   }
 
+  /** Whether js-debug has let some process run, which it follows. */
+  get hasReleasedProcess(): boolean {
+    return this.#conversation.targets.all.some((target) => target.isReleased);
+  }
+
   /** Changes with every stop. */
   get stopRevision(): number {
     return this.#stopRevision;

@@ -11,6 +11,8 @@ export interface DebugTarget {
   readonly isWorker: boolean;
   /** Its handshake has come far enough for breakpoints. */
   isConfigurable: boolean;
+  /** The adapter has let it run. */
+  isReleased: boolean;
   /** Grows with each of its stops. */
   generation: number;
 }
@@ -46,7 +48,7 @@ export class DebugTargets {
   }
 
   add(connection: DapConnection, isWorker: boolean): DebugTarget {
-    const target = { connection, isWorker, isConfigurable: false, generation: 0 };
+    const target = { connection, isWorker, isConfigurable: false, isReleased: false, generation: 0 };
     this.#targets.push(target);
     return target;
   }
