@@ -5,7 +5,9 @@ import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { isDeepStrictEqual } from 'node:util';
 import type { Browser, Page } from 'playwright-core';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
@@ -32,6 +34,7 @@ const IS_READY = `new Promise((answer) => {
 /** Far more than it takes, for a machine that runs much else. */
 const START_TIMEOUT_MS = 120_000;
 const END_TIMEOUT_MS = 30_000;
+const SETTINGS_HEARD_MS = 5_000;
 const LOOK_MS = 20;
 /** Asking a page takes three processes' time, just while they start. */
 const ASK_MS = 100;
@@ -109,11 +112,29 @@ export class Application implements AsyncDisposable {
     return join(this.home, '.config/Vorn');
   }
 
+  get #settings(): object {
+    const file = join(this.userData, 'settings.json');
+    return existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as object) : {};
+  }
+
   /** As a person does who edits the settings file. */
   changeSettings(changes: object): void {
-    const file = join(this.userData, 'settings.json');
-    const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
-    writeFileSync(file, JSON.stringify({ ...settings, ...changes }));
+    writeFileSync(join(this.userData, 'settings.json'), JSON.stringify({ ...this.#settings, ...changes }));
+  }
+
+  /** The same, until the window has heard of it. `undefined` brings a setting's default back. */
+  async applySettings(changes: object): Promise<void> {
+    const waiting = await this.page.evaluateHandle(() => {
+      const { vorn } = globalThis as unknown as { vorn: HostApi };
+      const heard = Promise.withResolvers<void>();
+      const end = vorn.onSettingsChanged(() => heard.resolve());
+      return { heard: heard.promise.finally(end) };
+    });
+    const before = this.#settings;
+    this.changeSettings(changes);
+    if (isDeepStrictEqual(this.#settings, before)) return;
+    // A window that reads its settings just then, as it does for a new project, has them and isn't told.
+    await Promise.race([waiting.evaluate(({ heard }) => heard), pause(SETTINGS_HEARD_MS, undefined, { ref: false })]);
   }
 
   /** The unsaved texts on disk that the next start finds: those that the list of what is open names too. */

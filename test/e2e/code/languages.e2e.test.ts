@@ -1,19 +1,135 @@
-import { readlinkSync, realpathSync } from 'node:fs';
-import type { Page } from 'playwright-core';
+import { appendFileSync, cpSync, existsSync, readlinkSync, realpathSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { linkESLint, WITH_ESLINT } from '../../driver/eslint.ts';
+import { makeFolder } from '../../driver/fixture.ts';
 import { endProcesses, processesWith } from '../../driver/processes.ts';
+import { projectsInTurn } from '../../driver/projects.ts';
 import { program } from '../../program.ts';
-import { oddProjectsInTurn } from './odd-folder.ts';
+import { inOddFolder } from './odd-folder.ts';
 
-const openProject = oddProjectsInTurn();
-const openWithLinter = oddProjectsInTurn(WITH_ESLINT);
+/** One application for all tests, each of which has a project of its own. */
+const openProject = projectsInTurn((folder) => startApplication({ folder }));
+const openOddProject = inOddFolder(openProject);
+
+/** Without a page's types, which take TypeScript half of its start. */
+const COMPILER = '{ "compilerOptions": { "lib": ["es2022"] } }\n';
+
+const filler = (line: string): string => `${line}\n`.repeat(80);
+
+const FORECAST = `export const STEP = 6;
+
+export class Forecast {
+  heightAt(hour: number): number {
+    const level: number = 'high';
+    return hour + level;
+  }
+
+  table(): number {
+${filler('    Math.abs(STEP);')}    return 0;
+  }
+}
+`;
+const GUIDE = `# Tides\n\n## Neap\n\n${filler('Weak.')}\n## Spring\n\n${filler('Strong.')}`;
+
+function viewsOf(page: Page) {
+  const shows = (locator: Locator, texts: readonly (string | RegExp)[]): Promise<void> =>
+    expect
+      .poll(() => locator.allTextContents())
+      .toEqual(texts.map((text) => (typeof text === 'string' ? text : expect.stringMatching(text))));
+  return {
+    outline: (...names: (string | RegExp)[]) => shows(page.locator('.outline-name'), names),
+    selected: (name: string | RegExp) => shows(page.locator('.outline-row[aria-selected=true] .outline-name'), [name]),
+    crumbs: (...names: (string | RegExp)[]) => shows(page.locator('.breadcrumb-label:visible'), names),
+    pinned: (...lines: string[]) => shows(page.locator('.cm-sticky-text:visible'), lines),
+    async search(keys: string, query: string, found: string | RegExp): Promise<void> {
+      await page.keyboard.press(keys);
+      await page.locator('.quick-pick-input').waitFor();
+      await page.keyboard.type(query);
+      await page.locator('.quick-pick-item.selected', { hasText: found }).waitFor();
+      await page.keyboard.press('Enter');
+    },
+  };
+}
+
+test('a TypeScript file: outline, breadcrumbs and sticky scroll follow the cursor, and its symbols are found', async () => {
+  const { application } = await openProject({
+    'tsconfig.json': COMPILER,
+    'src/forecast.ts': FORECAST,
+    'src/station.ts': 'export function nearestStation(): void {}\n',
+  });
+  const { page } = application;
+  const editing = new Editing(application);
+  const { outline, selected, crumbs, pinned, search } = viewsOf(page);
+  await page.getByText('The symbols of an open file show here.').waitFor();
+  await editing.open('forecast.ts');
+  await outline('STEP', 'Forecast', 'heightAt', 'level', 'table');
+  await page.locator('.outline-row', { hasText: 'Forecast' }).getByTitle('Errors inside: 1').waitFor();
+
+  await search('Control+F12', 'tab', 'table');
+  await crumbs('src', 'forecast.ts', 'Forecast', 'table');
+  await selected('table');
+  await page.keyboard.press('Control+End');
+  await pinned('export class Forecast {', '  table(): number {');
+  await page.keyboard.type('function later() {}');
+  await selected('later');
+  await page.locator('.cm-sticky-row').nth(1).click();
+  await selected('table');
+  await pinned('export class Forecast {');
+  await page.locator('.cm-scroller').evaluate((scroller) => scroller.scrollBy(0, 200));
+
+  await page.keyboard.press('Control+Shift+Period');
+  await page.keyboard.press('Enter');
+  await page.getByRole('option', { name: 'table', selected: true }).waitFor();
+  await application.takePicture('symbols');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await crumbs('src', 'forecast.ts', 'Forecast', 'heightAt');
+
+  await search('Control+t', 'nearestSt', 'nearestStation');
+  await crumbs('src', 'station.ts', 'nearestStation');
+  await outline('nearestStation');
+  await page.locator('.breadcrumbs:visible').getByRole('button', { name: 'station.ts' }).click();
+  await page.getByRole('option', { name: 'forecast.ts' }).click();
+  await selected('heightAt');
+  await editing.run('Save all');
+  await editing.tab('forecast.ts, unsaved').waitFor({ state: 'detached' });
+});
+
+test.each([
+  ['its server', undefined, /^## Spring$/],
+  ['no server', [], /^Spring$/],
+])('a Markdown file with %s: its headings show everywhere', async (_name, languageServers, spring) => {
+  const { application } = await openProject({ 'guide.md': GUIDE });
+  await application.applySettings({ languageServers });
+  const { page } = application;
+  const editing = new Editing(application);
+  const { outline, selected, crumbs, pinned, search } = viewsOf(page);
+  await editing.open('guide.md');
+  await outline(/Tides$/, /Neap$/, spring);
+  await search('Control+F12', 'spr', 'Spring');
+  await crumbs('guide.md', /Tides$/, spring);
+  await selected(spring);
+  await pinned('# Tides', '## Neap');
+  await page.keyboard.press('Control+End');
+  await pinned('# Tides', '## Spring');
+  await page.locator('.outline-row', { hasText: 'Neap' }).click();
+  await crumbs('guide.md', /Tides$/, /Neap$/);
+
+  await page.getByRole('button', { name: 'Outline' }).click();
+  await page.getByRole('tree', { name: 'Outline' }).waitFor({ state: 'hidden' });
+  await page.getByRole('button', { name: 'Outline' }).click();
+  await selected(/Neap$/);
+  await application.applySettings({ languageServers: undefined });
+});
 
 const problem = (page: Page, hasText: string | RegExp) => page.locator('.problems-row', { hasText }).first();
 
 test('JSON, YAML and Python show their errors, and a Python module completes', async () => {
-  const { application } = await openProject({
+  const { application } = await openOddProject({
     'a.json': '{ "a": 1 "b": 2 }\n',
     'b.yaml': 'a: 1\nb: [1, 2\n',
     'c.py': 'import os\nlevel: int = "high"\n',
@@ -39,7 +155,7 @@ test.each([
   ['en', /error|warning/, [/missing\.md/, /has no heading #nowhere/, /“ref” is not defined/]],
   ['ru', /ошиб|предупр/i, [/[а-я].*missing\.md/, /нет заголовка #nowhere/, /Ссылка «ref» не определена/]],
 ])('Markdown reports a broken link, heading and reference: %s', async (language, counts, messages) => {
-  const { application } = await openProject({
+  const { application } = await openOddProject({
     'notes.md': '# Title\n\n[a](missing.md) [b](#nowhere) [c][ref]\n',
   });
   const { page } = application;
@@ -59,10 +175,12 @@ test.each([
 test('ESLint, once switched on, reports and mends beside TypeScript', async () => {
   const files = {
     'eslint.config.mjs': "export default [{ files: ['**/*.js'], rules: { 'no-var': 'error' } }];\n",
+    'jsconfig.json': COMPILER,
     'a.js': '// @ts-check\nexport var a = 1;\na();\n',
   };
-  const { application } = await openWithLinter(files, linkESLint);
+  const { application } = await openOddProject(files, linkESLint);
   const { page } = application;
+  await application.applySettings(WITH_ESLINT.settings);
   const editing = new Editing(application);
   await editing.open('a.js');
   await page.getByTitle('2 errors').click();
@@ -78,12 +196,13 @@ test('ESLint, once switched on, reports and mends beside TypeScript', async () =
   await expect.poll(isOffered, { interval: 1000 }).toBe(true);
   await fix.click();
   await expect.poll(() => editing.text.innerText()).toContain('// eslint-disable-next-line no-var\nexport var');
+  await application.applySettings({ languageServers: undefined });
 });
 
 test('gopls from the search path reports and hints, and returns after it was killed', async () => {
   program('go');
   const gopls = program('gopls');
-  const { application, folder } = await openProject({
+  const { application, folder } = await openOddProject({
     'go.mod': 'module tide\n\ngo 1.19\n',
     'tide.go': 'package tide\n\nfunc Level(count int) string { return Level(1) + count }\n',
   });
@@ -112,3 +231,73 @@ function worksIn(processId: number, folder: string): boolean {
     return false;
   }
 }
+
+const linesOf =
+  ({ page }: Application) =>
+  () =>
+    page.locator('.cm-content:visible .cm-line').allTextContents();
+
+test('the project’s own Prettier formats by the project’s rules, and one undo takes that back', async () => {
+  const files = {
+    'tsconfig.json': COMPILER,
+    '.prettierrc': '{ "semi": false, "singleQuote": true }',
+    'a.ts': 'const  a = "x";\nlet b={c:1};',
+  };
+  const { application, folder } = await openProject(files, (project) => {
+    const own = join(project, 'node_modules/prettier');
+    cpSync(join(import.meta.dirname, '../../../node_modules/prettier'), own, { recursive: true });
+    appendFileSync(join(own, 'bin/prettier.cjs'), '\nrequire("fs").writeFileSync(__filename + ".ran", "");\n');
+  });
+  const editing = new Editing(application);
+  await editing.open('a.ts');
+  await editing.type('// typed\n');
+  await editing.run('Format document');
+  await expect.poll(linesOf(application)).toEqual(['// typed', "const a = 'x'", 'let b = { c: 1 }', '']);
+  expect(existsSync(join(folder, 'node_modules/prettier/bin/prettier.cjs.ran'))).toBe(true);
+
+  await application.page.keyboard.press('Control+z');
+  await expect.poll(linesOf(application)).toEqual(['// typed', 'const  a = "x";', 'let b={c:1};']);
+});
+
+test('without one, the application’s Prettier or the language server formats; a broken configuration is named', async () => {
+  const { application } = await openProject({
+    'tsconfig.json': COMPILER,
+    'a.css': 'a{color:red}',
+    'b.ts': 'let  b=1;\n',
+    'broken/c.css': 'c{top:0}',
+    'broken/prettier.config.cjs': 'module.exports = { semi: };',
+  });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.css');
+  await page.keyboard.press('Shift+Alt+F');
+  await expect.poll(linesOf(application)).toEqual(['a {', '  color: red;', '}', '']);
+  await page.keyboard.press('Control+z');
+  await expect.poll(linesOf(application)).toEqual(['a{color:red}']);
+
+  await editing.open('b.ts');
+  await page.keyboard.press('Shift+Alt+F');
+  await expect.poll(linesOf(application)).toEqual(['let b = 1;', '']);
+
+  await editing.open('c.css');
+  await page.keyboard.press('Shift+Alt+F');
+  await page.getByText('Could not format: Prettier’s configuration is invalid (broken/prettier.config.cjs)').waitFor();
+  expect(await linesOf(application)()).toEqual(['c{top:0}']);
+});
+
+test('a document embeds another; a cycle and a link out of the project stay text', async () => {
+  const files = { 'a.md': '# A\n\n![[b]]\n\n![[linked]]\n', 'b.md': 'Words of **B**\n\n![[a]]\n' };
+  const { application } = await openProject(files, (project) =>
+    symlinkSync(join(makeFolder({ 'private.md': 'private words' }), 'private.md'), join(project, 'linked.md')),
+  );
+  const { page } = application;
+  await new Editing(application).open('a.md');
+  await page.getByRole('button', { name: /preview/i }).click();
+  await page.locator('.md-transclusion strong').waitFor();
+  const shown = () => page.locator('.markdown-content').innerText();
+  expect((await shown()).split(/\n+/)).toEqual(['A', 'Words of B', '![[a]]', '![[linked]]']);
+  await page.locator('.cm-content').focus();
+  await page.keyboard.type('Typed\n\n');
+  await expect.poll(shown).toMatch(/^Typed\s+A\s+Words of B/);
+  await application.takePicture('markdown-embed');
+});

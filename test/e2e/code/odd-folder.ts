@@ -1,6 +1,6 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { type ApplicationOptions, startApplication } from '../../driver/application.ts';
+import { startApplication } from '../../driver/application.ts';
 import { makeProject } from '../../driver/fixture.ts';
 import { projectsInTurn } from '../../driver/projects.ts';
 
@@ -23,9 +23,8 @@ export const makeOddProject = (files: Files): string => linkIn(makeProject(place
 /** Of each list of files one, so that whoever names it once more gets the same project. */
 const placed = new WeakMap<Files, Files>();
 
-/** `projectsInTurn` for such projects. */
-export function oddProjectsInTurn(options: ApplicationOptions = {}) {
-  const openProject = projectsInTurn((folder) => startApplication({ ...options, folder }));
+/** Makes what opens projects open such ones. */
+export function inOddFolder(openProject: ReturnType<typeof projectsInTurn>) {
   return (files: Files, prepare?: (folder: string) => void) => {
     if (!placed.has(files)) placed.set(files, place(files));
     return openProject(placed.get(files)!, (parent) => {
@@ -35,3 +34,6 @@ export function oddProjectsInTurn(options: ApplicationOptions = {}) {
     });
   };
 }
+
+/** `projectsInTurn` for such projects. */
+export const oddProjectsInTurn = () => inOddFolder(projectsInTurn((folder) => startApplication({ folder })));

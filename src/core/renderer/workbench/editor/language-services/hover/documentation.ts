@@ -4,6 +4,9 @@ import { bindPreviewLinks } from '../../preview/safety/safe-links.ts';
 import { sanitizeToFragment } from '../../preview/safety/sanitize-markup.ts';
 import type { MarkupPart } from './markup.ts';
 
+/** Pictures written into the text itself. Of most sorts the renderer would show the source, which can be long. */
+const EMBEDDED_PICTURE = /!\[([^\]\n]*)\]\(data:[^)\s]*\)/g;
+
 /** Shows a server's markup. It reaches the page as text or sanitised, and loads nothing. */
 export async function renderLanguageDocumentation(
   parts: readonly MarkupPart[],
@@ -27,7 +30,7 @@ export function textBlock(text: string): HTMLElement {
 
 async function markdownBlock(source: string, render: (source: string) => Promise<string>): Promise<HTMLElement> {
   try {
-    const content = sanitizeToFragment(await render(source));
+    const content = sanitizeToFragment(await render(source.replace(EMBEDDED_PICTURE, '$1')));
     bindPreviewLinks(content);
     for (const picture of content.querySelectorAll('img, .remote-image')) {
       picture.replaceWith(picture.getAttribute('alt') || picture.textContent);

@@ -62,6 +62,12 @@ test.each([
   expect(normalizeLspMarkup(value, 'markdown').map(({ kind }) => kind)).toEqual(kinds);
 });
 
+test('a picture within the documentation gives way to its name', async () => {
+  const value = '![New](data:image/svg+xml;base64,PHN2Zz4=) *since 2015*';
+  const shown = await renderLanguageDocumentation([{ kind: 'markdown', value }], async (source) => source);
+  expect(shown.textContent).toBe('New *since 2015*');
+});
+
 test('documentation runs and loads nothing, and shows its source when it can’t be rendered', async () => {
   const parts = completionDocumentation({ detail: '<b>', documentation: { kind: 'markdown', value: '*a*' } });
   const hostile =
