@@ -1,16 +1,30 @@
-/** An agent's private copy of the project in the whole application, through the sample plugin. */
+/** An agent's private copy of the project, and the tasks of older versions, in the whole application. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, globSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { ledgerRecord } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { inheritedDescriptors } from '#core/main/agents/containment/launch/inherited-descriptors.ts';
+import { dataDirectory } from '#core/main/plugin-host/manager/data-locations.ts';
+import { stateKey } from '#core/main/workspace/store/state-directory.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { commitAll, makeFolder, makeProject } from '../driver/fixture.ts';
+import { openPanel } from '../driver/plugins.ts';
 import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
-import { PATIENT, SamplePanel } from './agent/panel.ts';
+import { panelOf, PATIENT, SamplePanel } from './agent/panel.ts';
 import { program } from '../program.ts';
 
 function git(cwd: string, ...args: readonly string[]): string {
@@ -19,18 +33,34 @@ function git(cwd: string, ...args: readonly string[]): string {
 }
 
 class Copies extends SamplePanel {
-  override open(): Promise<this> {
-    return super.open('Open copy');
+  override async open(): Promise<this> {
+    const ofWindow = (name: string): Locator => this.page.getByRole('button', { name, exact: true }).first();
+    const [wanted, retry] = [panelOf(this.page).getByRole('button', { name: 'Open copy' }), ofWindow('Retry')];
+    for (let isShown = false; !isShown; isShown = await wanted.isVisible()) {
+      await openPanel(ofWindow('Agents'), wanted.or(retry).first());
+      // A machine that runs much else may take too long to start a plugin.
+      if (await retry.isVisible()) await retry.click(PATIENT);
+    }
+    return this;
   }
 
   async fill(field: string, text: string): Promise<void> {
-    await this.page.getByLabel(field, { exact: true }).fill(text);
+    await panelOf(this.page).getByLabel(field, { exact: true }).fill(text);
   }
 
   async says(text: string): Promise<void> {
     await expect
-      .poll(() => this.page.getByRole('status', { name: 'Copy', exact: true }).textContent(), PATIENT)
+      .poll(() => panelOf(this.page).getByRole('status', { name: 'Copy', exact: true }).textContent(), PATIENT)
       .toContain(text);
+  }
+
+  /** The panel may still be the one of the last project, and then closes. */
+  async showsTasks(...tasks: readonly string[]): Promise<void> {
+    const shown = async (): Promise<string[]> => {
+      await this.open();
+      return panelOf(this.page).getByLabel('Tasks', { exact: true }).getByRole('button').allTextContents();
+    };
+    await expect.poll(shown, PATIENT).toEqual(tasks);
   }
 
   async run(command: string): Promise<void> {
@@ -55,13 +85,57 @@ class Copies extends SamplePanel {
 
 const FILES = { 'a.txt': 'one\n', 'b.txt': 'b\n', 'old.txt': 'a text that moves\n', 'run.sh': 'echo run\n' };
 
+const OWNER = 'sample.agents';
+
+/** Of the fifth version, which knew no actions, content, sessions or reviews. */
+function fifthVersion(title: string): string {
+  const { task, events, attempts, contexts, effects, verifications, deliveries, recovery } = ledgerRecord();
+  const named = { ...task, ownerPlugin: OWNER, presentation: { ...task.presentation, title } };
+  const measured = { measurements: [], metricSummary: null, metricRevision: 0 };
+  const record = { task: named, events, attempts, contexts, effects, verifications, deliveries, recovery, ...measured };
+  return JSON.stringify({ schemaVersion: 5, ledgerRevision: 3, records: [record] });
+}
+
+function put(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
+
 const running = startOnce(async () => {
   const folder = commitAll(makeFolder({ ...FILES, 'branch.txt': 'one\n' }));
   const home = makeFolder({ '.gitconfig': '[user]\nname = Ann\nemail = ann@example.org\n' });
+  // A ledger that the plugin itself kept, as older versions let it.
+  const kept = join(dataDirectory(join(home, '.config/Vorn'), OWNER, stateKey(folder)), 'tasks/ledger.json');
+  put(kept, fifthVersion('Imported'));
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
   const application = await startApplication({ folder, home, builtinPackages: [sample] });
-  return { application, folder, home, [Symbol.asyncDispose]: endingWith(application, folder) };
+  return { application, folder, home, kept, [Symbol.asyncDispose]: endingWith(application, folder) };
 });
+
+test(
+  'a ledger of an older version is upgraded, and one that the plugin itself kept is imported',
+  { timeout: 300_000 },
+  async () => {
+    const { application, folder, kept } = await running();
+    const panel = new Copies(application.page);
+    await panel.showsTasks('1. Imported (running)');
+    const ledgerOf = (project: string): string =>
+      join(application.userData, 'agent-ledgers', OWNER, `${stateKey(project)}.json`);
+    expect(existsSync(ledgerOf(folder))).toBe(true);
+
+    const upgraded = makeProject({ 'upgraded.txt': 'two\n' });
+    const old = fifthVersion('Upgraded');
+    put(ledgerOf(upgraded), old);
+    await application.changeProject(upgraded);
+    await panel.showsTasks('1. Upgraded (running)');
+    expect(JSON.parse(readFileSync(ledgerOf(upgraded), 'utf8'))).toMatchObject({ schemaVersion: 8, ledgerRevision: 3 });
+    const copy = join(dirname(ledgerOf(upgraded)), 'rollback', `${stateKey(upgraded)}.schema-5.json`);
+    expect(readFileSync(copy, 'utf8')).toBe(old);
+    await application.changeProject(folder);
+    await panel.showsTasks('1. Imported (running)');
+    expect(readFileSync(kept, 'utf8')).toBe(fifthVersion('Imported'));
+  },
+);
 
 test('an agent works in a copy, and its reviewed changes reach the project', { timeout: 300_000 }, async () => {
   const { application, folder, home } = await running();
@@ -140,7 +214,7 @@ test(
   "an agent's work becomes a commit and a push, which move nothing of the person's",
   { timeout: 300_000 },
   async () => {
-    const { application, folder, home } = await running();
+    const { application, folder, home, kept } = await running();
     const remote = makeProject();
     git(remote, 'init', '--quiet', '--bare');
     git(folder, 'remote', 'add', 'origin', remote);
@@ -166,6 +240,9 @@ test(
     const again = await new Copies(application.page).open();
     await again.press('Find copy');
     await again.says('Find copy: awaiting-review');
+    // What was imported in the first one is not imported again.
+    await again.showsTasks('1. Imported (running)');
+    expect(readFileSync(kept, 'utf8')).toBe(fifthVersion('Imported'));
     await again.fill('Branch', 'agent/work');
     await again.press('Commit');
     await again.says('Commit: ');

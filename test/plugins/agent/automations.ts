@@ -96,9 +96,11 @@ export function runAutomations({ call, on, log }: Client, service: Service): Aut
 
   const lineOf = ({ id, status, reason = '', diff }: Loose): string => `${id} ${status} ${reason} ${diff?.after ?? ''}`;
 
-  async function latestSession(): Promise<Loose> {
+  /** Of the first run. The next one may begin at any time, and has none at first. */
+  async function firstSession(): Promise<Loose> {
     const { document } = await read(call);
-    const { ownerId, projectKey, taskId, attemptId, generation } = document.records.at(-1).session;
+    const isOfRun = ({ task, session }: Loose): boolean => session && task.origin?.kind === 'automation';
+    const { ownerId, projectKey, taskId, attemptId, generation } = document.records.find(isOfRun).session;
     return { ownerId, projectKey, taskId, attemptId, generation };
   }
 
@@ -114,12 +116,12 @@ export function runAutomations({ call, on, log }: Client, service: Service): Aut
         .map(({ outcome, code = '', destination }) => `${outcome} ${code} ${destination?.kind ?? ''}`)
         .join('\n'),
     async 'Wake me'() {
-      const session = await latestSession();
+      const session = await firstSession();
       const input = { delaySeconds: 60, reason: 'To look again', prompt: 'Look again' };
       return (await call('agents.automations.scheduleWakeup', session, input)).state;
     },
     async 'Wake-ups'() {
-      const { taskId } = await latestSession();
+      const { taskId } = await firstSession();
       const rows = await call<Loose[]>('agents.automations.wakeups', taskId);
       return rows.map(({ state, code = '' }) => `${state} ${code}`).join('\n');
     },

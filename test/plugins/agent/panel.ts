@@ -1,9 +1,12 @@
 /** The panel of the sample plugin that runs agents. */
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { openPanel } from '../../driver/plugins.ts';
 
 /** Asking often takes three processes' time. */
 export const PATIENT = { timeout: 90_000, interval: 200 };
+
+/** Looking for its parts in the whole window would take several times as long. */
+export const panelOf = (page: Page): Locator => page.locator('[data-plugin-view="sample.agents"]');
 
 export class SamplePanel {
   readonly page: Page;
