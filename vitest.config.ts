@@ -36,14 +36,6 @@ const inThreads = [
 ].map((folder) => `src/${folder}/**/*.test.ts`);
 const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
 
-/** Of these, the ones that replace modules for all who import them, or leave something behind on purpose. */
-const isolated = [
-  'src/contracts/plugin-api/workers/messages/view-calls.test.ts',
-  'src/contracts/plugin-api/workers/methods/policy.test.ts',
-  'src/core/shared/lifecycle/leaks.test.ts',
-  'src/shell/windows/{keyboard,placement}.test.ts',
-];
-
 const endToEnd = {
   globalSetup: ['test/bundled.ts'],
   setupFiles: ['test/patience.ts', 'test/displays.ts'],
@@ -69,28 +61,13 @@ export default defineConfig({
           testTimeout: 60_000,
         },
       },
-      // Here one worker runs many files with the same modules, which takes two thirds of the processor time. Files that
-      // start many programs would lose by it: to start one takes the longer, the larger the process is that does it.
       {
         test: {
           name: 'threads',
           pool: 'threads',
-          isolate: false,
-          unstubEnvs: true,
-          unstubGlobals: true,
-          setupFiles: ['test/patience.ts', 'test/threads.ts', 'test/shared-worker.ts'],
-          include: inThreads,
-          exclude: [...withApplication, ...isolated],
-          environment: 'node',
-          testTimeout: 60_000,
-        },
-      },
-      {
-        test: {
-          name: 'isolated',
-          pool: 'threads',
           setupFiles: ['test/patience.ts', 'test/threads.ts'],
-          include: isolated,
+          include: inThreads,
+          exclude: withApplication,
           environment: 'node',
           testTimeout: 60_000,
         },

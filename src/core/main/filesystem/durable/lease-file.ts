@@ -22,9 +22,9 @@ export interface HeldLease {
 
 /**
  * Names the directory of the lease files. Every process of one user profile must name the same one before its first
- * lease: leases in different directories exclude nobody. Without a name it is one for all programs of this user.
+ * lease: leases in different directories exclude nobody.
  */
-export function useFileLeaseDirectory(directory?: string): void {
+export function useFileLeaseDirectory(directory: string): void {
   configuredDirectory = directory;
   preparedDirectory = undefined;
 }
