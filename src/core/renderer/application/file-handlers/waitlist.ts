@@ -6,7 +6,7 @@ import {
 } from "#core/shared/lifecycle/clock.ts";
 
 /** As long as a plugin may take until it is ready; after it the person gets the file as text. */
-export const DECLARED_HANDLER_WAIT_MS = PLUGIN_ACTIVATION_DEADLINES.readyMs;
+export const DECLARED_HANDLER_WAIT_MS: number = PLUGIN_ACTIVATION_DEADLINES.readyMs;
 
 interface HeldPath {
   readonly open: () => boolean;
