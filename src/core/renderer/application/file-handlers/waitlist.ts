@@ -1,9 +1,5 @@
-import { PLUGIN_ACTIVATION_DEADLINES } from "#contracts/plugin-api/activation/limits.ts";
-import {
-  systemClock,
-  type CancelTimer,
-  type Clock,
-} from "#core/shared/lifecycle/clock.ts";
+import { PLUGIN_ACTIVATION_DEADLINES } from '#contracts/plugin-api/activation/limits.ts';
+import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
 
 /** As long as a plugin may take until it is ready; after it the person gets the file as text. */
 export const DECLARED_HANDLER_WAIT_MS: number = PLUGIN_ACTIVATION_DEADLINES.readyMs;
@@ -32,12 +28,7 @@ export class FileHandlerWaitlist {
    * `open` tries a registered handler and answers whether one took the file; `fallback` runs when none has in time.
    * `held` gets what ends the wait without either. False for a path that waits already.
    */
-  hold(
-    path: string,
-    open: () => boolean,
-    fallback: () => void,
-    held?: (release: () => void) => void,
-  ): boolean {
+  hold(path: string, open: () => boolean, fallback: () => void, held?: (release: () => void) => void): boolean {
     if (this.#held.has(path)) return false;
     const entry: HeldPath = {
       open,
@@ -52,8 +43,7 @@ export class FileHandlerWaitlist {
 
   /** A handler has come: every waiting file is offered again. */
   flush(): void {
-    for (const [path, entry] of Array.from(this.#held))
-      if (entry.open()) this.#release(path, entry);
+    for (const [path, entry] of Array.from(this.#held)) if (entry.open()) this.#release(path, entry);
   }
 
   dispose(): void {

@@ -1,27 +1,20 @@
 /** A storage transaction that the window holds for a plugin. Whenever its ref ends without a commit, it is aborted. */
-import type { PluginRef } from "#contracts/plugin-api/contracts/refs.ts";
+import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import {
   PLUGIN_STORAGE_TX_CODES,
   PLUGIN_STORAGE_TX_LIMITS,
   pluginStorageTxError,
-} from "#contracts/plugin-api/storage/transactions.ts";
-import type { PluginPrincipal } from "#contracts/shared/channels/principal.ts";
-import {
-  systemClock,
-  type CancelTimer,
-  type Clock,
-} from "#core/shared/lifecycle/clock.ts";
-import { failureText } from "#core/shared/text/failure-text.ts";
-import { endQuietly } from "../../api/facades/contract.ts";
-import type { HostApi } from "#contracts/shared/channels/host-api.ts";
-import type { PluginRefRegistry } from "../../api/ref-registry.ts";
+} from '#contracts/plugin-api/storage/transactions.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
+import { endQuietly } from '../../api/facades/contract.ts';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 
-const KIND = "StorageTxRef";
+const KIND = 'StorageTxRef';
 
-type StorageApi = Pick<
-  HostApi,
-  "pluginStorageBegin" | "pluginStorageCommit" | "pluginStorageAbort"
->;
+type StorageApi = Pick<HostApi, 'pluginStorageBegin' | 'pluginStorageCommit' | 'pluginStorageAbort'>;
 type TakeDrafts = (handles: readonly string[]) => void;
 
 interface Transaction {
@@ -39,9 +32,7 @@ export function normalized(error: unknown): unknown {
   const text = failureText(error);
   const code = PLUGIN_STORAGE_TX_CODES.find((known) => text.includes(known));
   if (code === undefined) return error;
-  const detail = text
-    .slice(text.indexOf(code) + code.length)
-    .replace(/^:\s*/, "");
+  const detail = text.slice(text.indexOf(code) + code.length).replace(/^:\s*/, '');
   return pluginStorageTxError(code, detail || code);
 }
 
@@ -75,22 +66,13 @@ export async function beginWorkerStorageTx(
     readonly clock?: Clock;
   } = {},
 ): Promise<PluginRef> {
-  const {
-    deadlineMs = PLUGIN_STORAGE_TX_LIMITS.deadlineMs,
-    returnDrafts,
-    clock = systemClock,
-  } = options;
+  const { deadlineMs = PLUGIN_STORAGE_TX_LIMITS.deadlineMs, returnDrafts, clock = systemClock } = options;
   if (registry.count(KIND) >= PLUGIN_STORAGE_TX_LIMITS.perSession) {
-    throw pluginStorageTxError(
-      "storage_transaction_busy",
-      "a transaction is already open in this plugin session",
-    );
+    throw pluginStorageTxError('storage_transaction_busy', 'a transaction is already open in this plugin session');
   }
   const reservation = registry.reserve(KIND);
   try {
-    const txId = await ask(() =>
-      api.pluginStorageBegin(principal, expectedDataRevision),
-    );
+    const txId = await ask(() => api.pluginStorageBegin(principal, expectedDataRevision));
     const transaction: Transaction = {
       txId,
       cancelTimer: undefined,
@@ -103,30 +85,21 @@ export async function beginWorkerStorageTx(
     };
     if (registry.disposed) {
       onClose();
-      throw pluginStorageTxError(
-        "invalid_storage_tx_ref",
-        "the plugin generation ended while the transaction began",
-      );
+      throw pluginStorageTxError('invalid_storage_tx_ref', 'the plugin generation ended while the transaction began');
     }
     const { dto } = reservation.publish((handle, revision) => ({
       dto: { handle, revision },
       payload: transaction,
       onClose,
     }))[0]!;
-    transaction.cancelTimer = clock.after(deadlineMs, () =>
-      registry.close(KIND, dto),
-    );
+    transaction.cancelTimer = clock.after(deadlineMs, () => registry.close(KIND, dto));
     return dto;
   } finally {
     reservation.cancel();
   }
 }
 
-export function noteStagedDraft(
-  registry: PluginRefRegistry,
-  ref: unknown,
-  handle: string,
-): void {
+export function noteStagedDraft(registry: PluginRefRegistry, ref: unknown, handle: string): void {
   registry.resolve<Transaction>(KIND, ref).payload.drafts.add(handle);
 }
 
@@ -139,8 +112,7 @@ export async function underTransaction<Result>(
   try {
     return await ask(() => call(payload.txId));
   } catch (error) {
-    if (ENDED.test(failureText(error)) && registry.release(KIND, ref))
-      giveBack(payload);
+    if (ENDED.test(failureText(error)) && registry.release(KIND, ref)) giveBack(payload);
     throw error;
   }
 }
@@ -157,9 +129,7 @@ export async function commitWorkerStorageTx(
   registry.release(KIND, ref);
   payload.cancelTimer?.();
   try {
-    const answer = await ask(() =>
-      api.pluginStorageCommit(principal, payload.txId),
-    );
+    const answer = await ask(() => api.pluginStorageCommit(principal, payload.txId));
     handOver(payload, options.releaseDrafts);
     return answer;
   } finally {

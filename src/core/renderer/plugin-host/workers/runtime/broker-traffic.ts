@@ -1,21 +1,21 @@
-import { isBrokerCallCode } from "#contracts/plugin-api/workers/broker-results.ts";
-import { PLUGIN_LANE_LIMITS } from "#contracts/plugin-api/workers/lanes/limits.ts";
-import type { PluginMessage } from "#contracts/plugin-api/workers/messages/table.ts";
-import { pluginBrokerCallPolicy } from "#contracts/plugin-api/workers/methods/table.ts";
-import { PLUGIN_NOTIFICATION_METHODS } from "#contracts/plugin-api/workers/methods/window.ts";
-import { isPluginWorkerRpcValue } from "#contracts/plugin-api/workers/values.ts";
-import type { Clock } from "#core/shared/lifecycle/clock.ts";
-import { PLUGIN_BROKER_ADMISSION_LIMITS } from "#core/shared/plugin-api/failures/limits.ts";
-import type { PluginCallTokenLedger } from "#core/shared/plugin-api/failures/token-ledger.ts";
-import { pluginBrokerWorkload } from "#core/shared/plugin-api/lanes/broker-workloads.ts";
-import { pluginErrorText } from "#core/shared/plugin-api/workers/error-text.ts";
+import { isBrokerCallCode } from '#contracts/plugin-api/workers/broker-results.ts';
+import { PLUGIN_LANE_LIMITS } from '#contracts/plugin-api/workers/lanes/limits.ts';
+import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
+import { pluginBrokerCallPolicy } from '#contracts/plugin-api/workers/methods/table.ts';
+import { PLUGIN_NOTIFICATION_METHODS } from '#contracts/plugin-api/workers/methods/window.ts';
+import { isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
+import { PLUGIN_BROKER_ADMISSION_LIMITS } from '#core/shared/plugin-api/failures/limits.ts';
+import type { PluginCallTokenLedger } from '#core/shared/plugin-api/failures/token-ledger.ts';
+import { pluginBrokerWorkload } from '#core/shared/plugin-api/lanes/broker-workloads.ts';
+import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import {
   type BrokerFlightResult,
   MAX_BROKER_CALLS_PER_MINUTE,
   MAX_NOTIFICATIONS_PER_MINUTE,
   PluginWorkerBrokerCalls,
-} from "../broker/broker-calls.ts";
-import type { PluginWorkerRuntimeOptions } from "./contract.ts";
+} from '../broker/broker-calls.ts';
+import type { PluginWorkerRuntimeOptions } from './contract.ts';
 
 export interface PluginBrokerTrafficPorts {
   readonly clock: Clock;
@@ -27,15 +27,11 @@ export interface PluginBrokerTrafficPorts {
   protocolFailure(error: Error): void;
 }
 
-type BrokerCall = PluginMessage<"broker-call">;
+type BrokerCall = PluginMessage<'broker-call'>;
 
 /** The file system's own texts begin with their code and name the host's path: a plugin learns the code alone. */
 function withoutPath(text: string, code: unknown): string {
-  return typeof code === "string" &&
-    /^E[A-Z0-9]+$/.test(code) &&
-    text.startsWith(`${code}: `)
-    ? code
-    : text;
+  return typeof code === 'string' && /^E[A-Z0-9]+$/.test(code) && text.startsWith(`${code}: `) ? code : text;
 }
 
 /** Admits a worker's broker calls by its windows, runs each under its deadline, and answers each once. */
@@ -45,10 +41,7 @@ export class PluginBrokerTraffic {
   readonly #ports: PluginBrokerTrafficPorts;
   readonly #wire: ReadonlySet<string>;
 
-  constructor(
-    options: PluginWorkerRuntimeOptions,
-    ports: PluginBrokerTrafficPorts,
-  ) {
+  constructor(options: PluginWorkerRuntimeOptions, ports: PluginBrokerTrafficPorts) {
     this.#options = options;
     this.#ports = ports;
     this.#wire = new Set(ports.wire);
@@ -63,26 +56,20 @@ export class PluginBrokerTraffic {
     const { requestId, method } = call;
     const { tokens } = this.#ports;
     // Its cancel came first, and has been acknowledged: nobody waits for an answer.
-    if (this.calls.cancelledEarly.delete(requestId))
-      return tokens.spend(requestId);
+    if (this.calls.cancelledEarly.delete(requestId)) return tokens.spend(requestId);
     if (this.calls.brokerRequests.has(requestId) || tokens.isSpent(requestId)) {
-      return this.#ports.protocolFailure(
-        new Error(`Plugin worker reused a broker request id: ${requestId}`),
-      );
+      return this.#ports.protocolFailure(new Error(`Plugin worker reused a broker request id: ${requestId}`));
     }
-    const policy = this.#wire.has(method)
-      ? pluginBrokerCallPolicy(method)
-      : null;
+    const policy = this.#wire.has(method) ? pluginBrokerCallPolicy(method) : null;
     const { broker } = this.#options;
     if (!policy || !broker) {
       return this.#refuse(requestId, {
         message: `method_unsupported: ${method}`,
-        code: "method_unsupported",
+        code: 'method_unsupported',
       });
     }
     const refusal = this.#admit(call);
-    if (refusal === null)
-      return void this.#run(call, broker, policy.deadlineMs);
+    if (refusal === null) return void this.#run(call, broker, policy.deadlineMs);
     this.#refuse(requestId, { message: refusal });
     this.#options.onBudgetRefused?.(refusal);
   }
@@ -95,30 +82,23 @@ export class PluginBrokerTraffic {
     const windows = [
       {
         window: calls.brokerCalls,
-        name: "Broker call",
+        name: 'Broker call',
         limit: MAX_BROKER_CALLS_PER_MINUTE,
       },
-      workload !== "interactive" && {
+      workload !== 'interactive' && {
         window: calls.backgroundCalls,
-        name: "Background call",
+        name: 'Background call',
         limit: PLUGIN_BROKER_ADMISSION_LIMITS.backgroundCallsPerMinute,
       },
       PLUGIN_NOTIFICATION_METHODS.includes(method) && {
         window: calls.notifications,
-        name: "Notification",
+        name: 'Notification',
         limit: MAX_NOTIFICATIONS_PER_MINUTE,
       },
     ].filter((row) => row !== false);
     const full = windows.find(({ window }) => window.isFull(now));
-    if (full)
-      return `${full.name} rate limit reached (${full.limit} per minute; busiest: ${calls.topMethods()})`;
-    if (
-      !calls.workloads.admit(
-        requestId,
-        workload,
-        PLUGIN_LANE_LIMITS.reserveSlots,
-      )
-    ) {
+    if (full) return `${full.name} rate limit reached (${full.limit} per minute; busiest: ${calls.topMethods()})`;
+    if (!calls.workloads.admit(requestId, workload, PLUGIN_LANE_LIMITS.reserveSlots)) {
       return `Too many broker calls in flight (${calls.active}; refused: ${method})`;
     }
     for (const { window } of windows) window.admit(now);
@@ -127,32 +107,22 @@ export class PluginBrokerTraffic {
     return null;
   }
 
-  async #run(
-    call: BrokerCall,
-    broker: NonNullable<PluginWorkerRuntimeOptions["broker"]>,
-    ms: number,
-  ): Promise<void> {
+  async #run(call: BrokerCall, broker: NonNullable<PluginWorkerRuntimeOptions['broker']>, ms: number): Promise<void> {
     const { requestId, method, args, invocationId } = call;
     const { calls } = this;
     const { epoch } = calls;
     const [outcome] = await Promise.allSettled([
-      calls.flights.run<BrokerFlightResult>(
-        requestId,
-        this.#ports.clock.now() + ms,
-        async (effect) => ({
-          value:
-            (await broker.call(method, args, invocationId, effect)) ?? null,
-          serviceResult: method.startsWith("services."),
-        }),
-      ),
+      calls.flights.run<BrokerFlightResult>(requestId, this.#ports.clock.now() + ms, async (effect) => ({
+        value: (await broker.call(method, args, invocationId, effect)) ?? null,
+        serviceResult: method.startsWith('services.'),
+      })),
     ]);
-    const isAwaited =
-      calls.epoch === epoch && !calls.cancelled.delete(requestId);
+    const isAwaited = calls.epoch === epoch && !calls.cancelled.delete(requestId);
     if (isAwaited) {
       calls.brokerRequests.delete(requestId);
       calls.workloads.release(requestId);
     }
-    if (outcome.status === "rejected") {
+    if (outcome.status === 'rejected') {
       const { code } = (outcome.reason ?? {}) as { code?: unknown };
       if (isAwaited)
         this.#refuse(requestId, {
@@ -180,11 +150,8 @@ export class PluginBrokerTraffic {
     }
   }
 
-  #refuse(
-    requestId: string,
-    { message, code }: { readonly message: string; readonly code?: unknown },
-  ): void {
-    const isKnown = code === "method_unsupported" || isBrokerCallCode(code);
+  #refuse(requestId: string, { message, code }: { readonly message: string; readonly code?: unknown }): void {
+    const isKnown = code === 'method_unsupported' || isBrokerCallCode(code);
     try {
       this.#answer(requestId, {
         ok: false,
@@ -192,10 +159,7 @@ export class PluginBrokerTraffic {
         ...(isKnown && { code }),
       });
     } catch (error) {
-      console.warn(
-        `[plugin ${this.#options.plugin.id}] a refusal was not sent:`,
-        error,
-      );
+      console.warn(`[plugin ${this.#options.plugin.id}] a refusal was not sent:`, error);
     }
   }
 
@@ -203,7 +167,7 @@ export class PluginBrokerTraffic {
     this.#ports.tokens.spend(requestId);
     this.#ports.post({
       protocol: 3,
-      type: "broker-result",
+      type: 'broker-result',
       requestId,
       ...members,
     });

@@ -1,14 +1,9 @@
 /** Whether a runtime that was captured for a plugin's container still stands. Asked at every call of the plugin. */
-import {
-  observationTurn,
-  recordWatchedObservations,
-} from "../../../../../platform/paths/observations.ts";
-import type { FenceObserver } from "../contract.ts";
+import { observationTurn, recordWatchedObservations } from '../../../../../platform/paths/observations.ts';
+import type { FenceObserver } from '../contract.ts';
 
 /** Beside the cache's own reasons, a verdict has others. */
-type Observer<Reason extends string> = FenceObserver<
-  Reason | "installation-mismatch"
->;
+type Observer<Reason extends string> = FenceObserver<Reason | 'installation-mismatch'>;
 
 export interface CapturedRuntimeIdentity<Reason extends string> {
   /** The held generation's directory, or null once it is no longer held. */
@@ -34,7 +29,7 @@ export function capturedPluginRuntimeCurrent<Captured, Reason extends string>(
   observer?: Observer<Reason>,
 ): boolean {
   if (ports.installation(id) !== installationId) {
-    observer?.("installation-mismatch");
+    observer?.('installation-mismatch');
     return false;
   }
   const { runtime, fenceReason } = ports.verdict(id, captured);
@@ -49,23 +44,12 @@ export function createCapturedPluginRuntimeCurrent<
   Reason extends string = string,
 >(
   ports: PackageCurrencyPorts<Captured, Reason>,
-): (
-  id: string,
-  captured: Captured,
-  installationId: string,
-  observer?: Observer<Reason>,
-) => boolean {
-  const memos = new WeakMap<
-    Captured,
-    { turn: number; installationId: string; stands: () => boolean }
-  >();
+): (id: string, captured: Captured, installationId: string, observer?: Observer<Reason>) => boolean {
+  const memos = new WeakMap<Captured, { turn: number; installationId: string; stands: () => boolean }>();
   return (id, captured, installationId, observer) => {
     const turn = observationTurn();
     const memo = memos.get(captured);
-    if (
-      memo?.installationId === installationId &&
-      ports.installation(id) === installationId
-    ) {
+    if (memo?.installationId === installationId && ports.installation(id) === installationId) {
       if (memo.turn === turn) return true;
       if (memo.stands() && captured.currentDirectory(observer) !== null) {
         memo.turn = turn;
@@ -74,13 +58,7 @@ export function createCapturedPluginRuntimeCurrent<
     }
     memos.delete(captured);
     const { value, stands } = recordWatchedObservations(() =>
-      capturedPluginRuntimeCurrent(
-        id,
-        captured,
-        installationId,
-        ports,
-        observer,
-      ),
+      capturedPluginRuntimeCurrent(id, captured, installationId, ports, observer),
     );
     if (value) memos.set(captured, { turn, installationId, stands });
     return value;
