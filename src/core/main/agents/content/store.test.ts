@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
 import { AI_TASK_CONTENT_LIMITS } from '#contracts/shared/ai-tasks/content.ts';
 import { crashBeforeEachStep } from '../../filesystem/testing/crash-steps.ts';
@@ -97,11 +98,20 @@ test('a sweep drops only what no ledger names, and nothing that was staged a mom
   ];
   for (let more = 0; more < 2; more += 1) await stage(store, 'one', 'counted');
   const rows = reachable(['one', kept.blobId, 5], ['one', counted.blobId, 1]);
-  expect(await store.retainReachable(rows, current)).toEqual({ dropped: 0, recounted: 0 });
+  expect(await store.retainReachable(rows, current)).toEqual({
+    dropped: 0,
+    recounted: 0,
+  });
   later();
-  expect(await store.retainReachable(null, current)).toEqual({ dropped: 0, recounted: 0 });
+  expect(await store.retainReachable(null, current)).toEqual({
+    dropped: 0,
+    recounted: 0,
+  });
   const recent = await stage(store, 'three', 'recent');
-  expect(await store.retainReachable(rows, current)).toEqual({ dropped: 1, recounted: 1 });
+  expect(await store.retainReachable(rows, current)).toEqual({
+    dropped: 1,
+    recounted: 1,
+  });
   expect(existsSync(store.blobPath('two', gone.blobId))).toBe(false);
   expect(Object.keys(store.readIndex().tasks)).toEqual(['one', 'three']);
   expect(store.readIndex().tasks['one']?.[counted.blobId]?.refs).toBe(1);
@@ -121,7 +131,10 @@ test('files that the index does not name are removed', async () => {
 
 test('a full volume, a stale caller and a wrong file stop a stage before anything is named', async () => {
   const folder = temporaryFolder();
-  const full = new AgentTaskContentStore(folder, () => ({ freeBytes: 1024, capacityBytes: 2 ** 40 }));
+  const full = new AgentTaskContentStore(folder, () => ({
+    freeBytes: 1024,
+    capacityBytes: 2 ** 40,
+  }));
   await expect(stage(full, 'task', 'x')).rejects.toThrow('task_content_quota_exceeded');
   const { store } = testContent(folder);
   const source = path.join(folder, 'source');
@@ -141,11 +154,35 @@ test('a full volume, a stale caller and a wrong file stop a stage before anythin
   ).toEqual([]);
 });
 
+test.each([
+  ['ENOSPC', 'task_content_quota_exceeded'],
+  ['EDQUOT', 'task_content_quota_exceeded'],
+  ['EIO', 'task_content_integrity_failure'],
+])('a disk that fails with %s is told by a code, without its path', async (code, refusal) => {
+  const { store } = testContent();
+  const blob = await stage(store, 'task', 'kept');
+  const failure = Object.assign(new Error(`${code}: it failed, mkdir '/home/person'`), { code, syscall: 'mkdir' });
+  const mkdir = vi.spyOn(fs.promises, 'mkdir').mockRejectedValue(failure);
+  syncBuiltinESMExports();
+  try {
+    const told = { message: refusal, code: refusal };
+    await expect(stage(store, 'task', 'more')).rejects.toMatchObject(told);
+    await expect(store.release('task', blob.blobId, current)).rejects.toMatchObject(told);
+  } finally {
+    mkdir.mockRestore();
+    syncBuiltinESMExports();
+  }
+  expect(String(store.read('task', blob.blobId))).toBe('kept');
+});
+
 test('after a crash at any step, every blob that was staged whole is readable', async () => {
   await crashBeforeEachStep({
     async prepare(folder) {
       const { store } = testContent(folder);
-      return { folder, named: [await stage(store, 'task', 'first'), await stage(store, 'task', 'second')] };
+      return {
+        folder,
+        named: [await stage(store, 'task', 'first'), await stage(store, 'task', 'second')],
+      };
     },
     async operate({ folder, named }) {
       const { store } = testContent(folder);
@@ -171,7 +208,10 @@ test('two processes never lose each other’s content', async () => {
       const first = testContent();
       const stores = [first.store, testContent(first.folder).store] as const;
       /** Each row that some ledger would have. */
-      return { stores, rows: [] as { namespace: string; blobId: string; text: string }[] };
+      return {
+        stores,
+        rows: [] as { namespace: string; blobId: string; text: string }[],
+      };
     },
     steps: {
       async stage({ stores, rows }, random) {

@@ -5,7 +5,10 @@ import type { Tab } from '../../workbench/tabs/contract.ts';
 import { FileHandlers, type FileHandlersPorts } from './file-handlers.ts';
 import { FileHandlerWaitlist } from './waitlist.ts';
 
-const spec = (...extensions: string[]) => ({ extensions, open: () => undefined });
+const spec = (...extensions: string[]) => ({
+  extensions,
+  open: () => undefined,
+});
 
 function handlersWith(ports: Partial<FileHandlersPorts> = {}) {
   const clock = createTestClock();
@@ -49,6 +52,19 @@ test('a new handler gets the waiting files that it claims, once; the others beco
   expect(await Promise.all(openings.map(async (opening) => opening))).toEqual(['draw/a.svg', 'draw/a.svg', undefined]);
   handlers.register('table', spec('.csv'));
   expect(openHandledFile).toHaveBeenCalledOnce();
+});
+
+test('a file waits as long as its plugin may take to start', async () => {
+  const clock = createTestClock();
+  const { handlers } = handlersWith({
+    waitlist: new FileHandlerWaitlist(undefined, clock),
+  });
+  const slow = handlers.open('/a.svg', {});
+  const never = handlers.open('/b.csv', {});
+  await clock.advance(19_000);
+  handlers.register('draw', spec('.svg'));
+  await clock.advance(1000);
+  expect([await slow, await never]).toEqual(['draw/a.svg', undefined]);
 });
 
 test('a file waits for no plugin that nobody declares, or that did not start', async () => {

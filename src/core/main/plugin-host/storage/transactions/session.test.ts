@@ -6,7 +6,12 @@ import { PluginSessionSecretDrafts } from '../../secrets/session-drafts.ts';
 import { startStorage } from '../testing.ts';
 import { createMainPluginStorageSession } from './session.ts';
 
-const CHANGE = { slotId: 'token', selector: {}, expected: 'absent', value: { draft: 'field' } };
+const CHANGE = {
+  slotId: 'token',
+  selector: {},
+  expected: 'absent',
+  value: { draft: 'field' },
+};
 
 function openSession() {
   const host = startStorage(temporaryFolder());
@@ -44,7 +49,14 @@ function openSession() {
     async (verb: string, ...args: unknown[]) =>
       (session.bind(`storage.${verb}`) ?? bindSecrets(`storage.${verb}`))!({ ...actor, ...changes }, args);
   const call = callAs({});
-  return { host, session, states, call, callAs, begin: async () => call('txBegin', await call('revision')) };
+  return {
+    host,
+    session,
+    states,
+    call,
+    callAs,
+    begin: async () => call('txBegin', await call('revision')),
+  };
 }
 
 test('a staged draft comes back with a refusal, an abort or an undelivered begin, and ends with a commit', async () => {
@@ -60,9 +72,21 @@ test('a staged draft comes back with a refusal, an abort or an undelivered begin
   session.discardResult(await begin());
   transaction = await begin();
   await call('txSecretApply', transaction, CHANGE);
-  expect(await call('txCommit', transaction)).toEqual({ files: 0, settings: 0, secrets: 1 });
+  expect(await call('txCommit', transaction)).toEqual({
+    files: 0,
+    settings: 0,
+    secrets: 1,
+  });
   expect(states).toEqual(['staged', 'returned', 'staged', 'returned', 'staged', 'released']);
   expect(host.store.get('notes:token', 'machine')).toBe('sesame');
+});
+
+test('a setting for the wrong layer ends its transaction, so that the session can begin another at once', async () => {
+  const { states, call, begin } = openSession();
+  const transaction = await begin();
+  await call('txSecretApply', transaction, CHANGE);
+  await expect(call('txSetSetting', transaction, 'a', 1, 'machine')).rejects.toThrow('in the project layer');
+  expect([typeof (await begin()), states]).toEqual(['object', ['staged', 'returned']]);
 });
 
 test('a foreign caller, a wrong revision and a draft without a gesture leave the transaction open; the session’s end does not', async () => {

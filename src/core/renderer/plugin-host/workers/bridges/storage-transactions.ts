@@ -24,6 +24,9 @@ interface Transaction {
   readonly returnDrafts: TakeDrafts | undefined;
 }
 
+/** With these the host has ended the transaction: it no longer knows it, or a setting was meant for the wrong layer. */
+const ENDED = /\b(?:invalid_storage_tx_ref|plugin_scope_refused)\b/;
+
 /** A failure loses its class on the way from the host; its code is found again in its text. */
 export function normalized(error: unknown): unknown {
   const text = failureText(error);
@@ -57,7 +60,11 @@ export async function beginWorkerStorageTx(
   api: StorageApi,
   principal: PluginPrincipal,
   expectedDataRevision: string,
-  options: { readonly deadlineMs?: number; readonly returnDrafts?: TakeDrafts; readonly clock?: Clock } = {},
+  options: {
+    readonly deadlineMs?: number;
+    readonly returnDrafts?: TakeDrafts;
+    readonly clock?: Clock;
+  } = {},
 ): Promise<PluginRef> {
   const { deadlineMs = PLUGIN_STORAGE_TX_LIMITS.deadlineMs, returnDrafts, clock = systemClock } = options;
   if (registry.count(KIND) >= PLUGIN_STORAGE_TX_LIMITS.perSession) {
@@ -66,7 +73,12 @@ export async function beginWorkerStorageTx(
   const reservation = registry.reserve(KIND);
   try {
     const txId = await ask(() => api.pluginStorageBegin(principal, expectedDataRevision));
-    const transaction: Transaction = { txId, cancelTimer: undefined, drafts: new Set(), returnDrafts };
+    const transaction: Transaction = {
+      txId,
+      cancelTimer: undefined,
+      drafts: new Set(),
+      returnDrafts,
+    };
     const onClose = (): void => {
       void endQuietly(() => api.pluginStorageAbort(principal, txId));
       giveBack(transaction);
@@ -100,8 +112,7 @@ export async function underTransaction<Result>(
   try {
     return await ask(() => call(payload.txId));
   } catch (error) {
-    const isGone = error instanceof Error && 'code' in error && error.code === 'invalid_storage_tx_ref';
-    if (isGone && registry.release(KIND, ref)) giveBack(payload);
+    if (ENDED.test(failureText(error)) && registry.release(KIND, ref)) giveBack(payload);
     throw error;
   }
 }

@@ -29,6 +29,11 @@ export interface PluginBrokerTrafficPorts {
 
 type BrokerCall = PluginMessage<'broker-call'>;
 
+/** The file system's own texts begin with their code and name the host's path: a plugin learns the code alone. */
+function withoutPath(text: string, code: unknown): string {
+  return typeof code === 'string' && /^E[A-Z0-9]+$/.test(code) && text.startsWith(`${code}: `) ? code : text;
+}
+
 /** Admits a worker's broker calls by its windows, runs each under its deadline, and answers each once. */
 export class PluginBrokerTraffic {
   readonly calls: PluginWorkerBrokerCalls;
@@ -40,7 +45,11 @@ export class PluginBrokerTraffic {
     this.#options = options;
     this.#ports = ports;
     this.#wire = new Set(ports.wire);
-    this.calls = new PluginWorkerBrokerCalls({ tokens: ports.tokens, clock: ports.clock, options: () => options });
+    this.calls = new PluginWorkerBrokerCalls({
+      tokens: ports.tokens,
+      clock: ports.clock,
+      options: () => options,
+    });
   }
 
   call(call: BrokerCall): void {
@@ -54,7 +63,10 @@ export class PluginBrokerTraffic {
     const policy = this.#wire.has(method) ? pluginBrokerCallPolicy(method) : null;
     const { broker } = this.#options;
     if (!policy || !broker) {
-      return this.#refuse(requestId, { message: `method_unsupported: ${method}`, code: 'method_unsupported' });
+      return this.#refuse(requestId, {
+        message: `method_unsupported: ${method}`,
+        code: 'method_unsupported',
+      });
     }
     const refusal = this.#admit(call);
     if (refusal === null) return void this.#run(call, broker, policy.deadlineMs);
@@ -68,7 +80,11 @@ export class PluginBrokerTraffic {
     const now = this.#ports.clock.now();
     const workload = pluginBrokerWorkload(method, args, invocationId);
     const windows = [
-      { window: calls.brokerCalls, name: 'Broker call', limit: MAX_BROKER_CALLS_PER_MINUTE },
+      {
+        window: calls.brokerCalls,
+        name: 'Broker call',
+        limit: MAX_BROKER_CALLS_PER_MINUTE,
+      },
       workload !== 'interactive' && {
         window: calls.backgroundCalls,
         name: 'Background call',
@@ -108,7 +124,11 @@ export class PluginBrokerTraffic {
     }
     if (outcome.status === 'rejected') {
       const { code } = (outcome.reason ?? {}) as { code?: unknown };
-      if (isAwaited) this.#refuse(requestId, { message: pluginErrorText(outcome.reason), code });
+      if (isAwaited)
+        this.#refuse(requestId, {
+          message: withoutPath(pluginErrorText(outcome.reason), code),
+          code,
+        });
       return;
     }
     const { value, serviceResult } = outcome.value;
@@ -123,7 +143,9 @@ export class PluginBrokerTraffic {
       this.#answer(requestId, { ok: true, value });
       return true;
     } catch (error) {
-      this.#refuse(requestId, { message: `The result of ${method} can't be delivered: ${pluginErrorText(error)}` });
+      this.#refuse(requestId, {
+        message: `The result of ${method} can't be delivered: ${pluginErrorText(error)}`,
+      });
       return false;
     }
   }
@@ -131,7 +153,11 @@ export class PluginBrokerTraffic {
   #refuse(requestId: string, { message, code }: { readonly message: string; readonly code?: unknown }): void {
     const isKnown = code === 'method_unsupported' || isBrokerCallCode(code);
     try {
-      this.#answer(requestId, { ok: false, error: pluginErrorText(message), ...(isKnown && { code }) });
+      this.#answer(requestId, {
+        ok: false,
+        error: pluginErrorText(message),
+        ...(isKnown && { code }),
+      });
     } catch (error) {
       console.warn(`[plugin ${this.#options.plugin.id}] a refusal was not sent:`, error);
     }
@@ -139,6 +165,11 @@ export class PluginBrokerTraffic {
 
   #answer(requestId: string, members: object): void {
     this.#ports.tokens.spend(requestId);
-    this.#ports.post({ protocol: 3, type: 'broker-result', requestId, ...members });
+    this.#ports.post({
+      protocol: 3,
+      type: 'broker-result',
+      requestId,
+      ...members,
+    });
   }
 }

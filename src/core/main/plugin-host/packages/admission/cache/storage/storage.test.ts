@@ -33,7 +33,12 @@ function profile() {
     return digest;
   };
   const required = (digest: string) => () => requireInstalledPackageInventoryDigest(cacheRoot, 'sample', digest);
-  return { cache, admit, required, file: installedInventoryPath(cacheRoot, 'sample') };
+  return {
+    cache,
+    admit,
+    required,
+    file: installedInventoryPath(cacheRoot, 'sample'),
+  };
 }
 
 test('after its first generation a plugin gets only candidates', () => {
@@ -111,12 +116,13 @@ test("a runtime's verdict is asked again only after a change, and never stands f
       return state.runs ? { runtime: {} } : { runtime: null, fenceReason: 'switched-off' };
     },
   });
-  const captured = { currentDirectory: () => directory };
+  const captured = { currentDirectory: vi.fn(() => directory) };
   const fences: string[] = [];
   const check = () => isCurrent('sample', captured, 'one', (reason) => fences.push(reason));
   expect([check(), check()]).toEqual([true, true]);
   await new Promise(setImmediate);
-  expect([check(), state.asked]).toEqual([true, 1]);
+  expect([check(), check(), state.asked]).toEqual([true, true, 1]);
+  expect(captured.currentDirectory).toHaveBeenCalledOnce();
   state.runs = false;
   endObservationTurn();
   expect(check()).toBe(false);
