@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { definePluginServiceContract } from '#contracts/plugin-api/services/contract.ts';
 import type { PluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
@@ -93,9 +93,12 @@ test('what a call has opened is closed when its result does not reach the worker
     contract,
     lifetime: { isActive: yes },
   } as unknown as Parameters<typeof serviceBindings.set>[1]);
-  const { bridge } = bridgeWith({ getService: () => api });
+  const { bridge, clock } = bridgeWith({ getService: () => api });
+  const timers = vi.spyOn(clock, 'after');
   const opened = (await bridge.call('notes', 1, 'open', [])) as PluginWorkerValue;
   expect([bridge.capacityHolds(), ended]).toEqual([['handle'], []]);
+  // The call's own: its provider has nothing to start.
+  expect(timers).toHaveBeenCalledOnce();
   bridge.runtimeOptions.onUndeliveredServiceResult(opened);
   await expect.poll(() => [bridge.capacityHolds(), ended]).toEqual([[], ['notes']]);
 });
