@@ -49,9 +49,7 @@ export class ContentIndexStore {
 
   read(): ContentIndex {
     try {
-      const facts = readContentIndex({
-        chunks: [readRegularFileBoundedSync(this.file, indexBytes)],
-      });
+      const facts = readContentIndex({ chunks: [readRegularFileBoundedSync(this.file, indexBytes)] });
       return this.#remember(facts, false);
     } catch (error) {
       return this.#unread(error);
@@ -150,11 +148,7 @@ export class ContentIndexStore {
     };
     try {
       const { signal = this.#lease.signal } = current;
-      return await withCrossProcessFileLease(this.file, change, {
-        ...this.#lease,
-        signal,
-        maxWaitMs,
-      });
+      return await withCrossProcessFileLease(this.file, change, { ...this.#lease, signal, maxWaitMs });
     } catch (error) {
       throw refusalOf(error, isHeld);
     }

@@ -98,20 +98,11 @@ test('a sweep drops only what no ledger names, and nothing that was staged a mom
   ];
   for (let more = 0; more < 2; more += 1) await stage(store, 'one', 'counted');
   const rows = reachable(['one', kept.blobId, 5], ['one', counted.blobId, 1]);
-  expect(await store.retainReachable(rows, current)).toEqual({
-    dropped: 0,
-    recounted: 0,
-  });
+  expect(await store.retainReachable(rows, current)).toEqual({ dropped: 0, recounted: 0 });
   later();
-  expect(await store.retainReachable(null, current)).toEqual({
-    dropped: 0,
-    recounted: 0,
-  });
+  expect(await store.retainReachable(null, current)).toEqual({ dropped: 0, recounted: 0 });
   const recent = await stage(store, 'three', 'recent');
-  expect(await store.retainReachable(rows, current)).toEqual({
-    dropped: 1,
-    recounted: 1,
-  });
+  expect(await store.retainReachable(rows, current)).toEqual({ dropped: 1, recounted: 1 });
   expect(existsSync(store.blobPath('two', gone.blobId))).toBe(false);
   expect(Object.keys(store.readIndex().tasks)).toEqual(['one', 'three']);
   expect(store.readIndex().tasks['one']?.[counted.blobId]?.refs).toBe(1);
@@ -131,10 +122,7 @@ test('files that the index does not name are removed', async () => {
 
 test('a full volume, a stale caller and a wrong file stop a stage before anything is named', async () => {
   const folder = temporaryFolder();
-  const full = new AgentTaskContentStore(folder, () => ({
-    freeBytes: 1024,
-    capacityBytes: 2 ** 40,
-  }));
+  const full = new AgentTaskContentStore(folder, () => ({ freeBytes: 1024, capacityBytes: 2 ** 40 }));
   await expect(stage(full, 'task', 'x')).rejects.toThrow('task_content_quota_exceeded');
   const { store } = testContent(folder);
   const source = path.join(folder, 'source');
@@ -179,10 +167,7 @@ test('after a crash at any step, every blob that was staged whole is readable', 
   await crashBeforeEachStep({
     async prepare(folder) {
       const { store } = testContent(folder);
-      return {
-        folder,
-        named: [await stage(store, 'task', 'first'), await stage(store, 'task', 'second')],
-      };
+      return { folder, named: [await stage(store, 'task', 'first'), await stage(store, 'task', 'second')] };
     },
     async operate({ folder, named }) {
       const { store } = testContent(folder);
@@ -208,10 +193,7 @@ test('two processes never lose each other’s content', async () => {
       const first = testContent();
       const stores = [first.store, testContent(first.folder).store] as const;
       /** Each row that some ledger would have. */
-      return {
-        stores,
-        rows: [] as { namespace: string; blobId: string; text: string }[],
-      };
+      return { stores, rows: [] as { namespace: string; blobId: string; text: string }[] };
     },
     steps: {
       async stage({ stores, rows }, random) {

@@ -5,10 +5,7 @@ import type { Tab } from '../../workbench/tabs/contract.ts';
 import { FileHandlers, type FileHandlersPorts } from './file-handlers.ts';
 import { FileHandlerWaitlist } from './waitlist.ts';
 
-const spec = (...extensions: string[]) => ({
-  extensions,
-  open: () => undefined,
-});
+const spec = (...extensions: string[]) => ({ extensions, open: () => undefined });
 
 function handlersWith(ports: Partial<FileHandlersPorts> = {}) {
   const clock = createTestClock();
@@ -56,9 +53,7 @@ test('a new handler gets the waiting files that it claims, once; the others beco
 
 test('a file waits as long as its plugin may take to start', async () => {
   const clock = createTestClock();
-  const { handlers } = handlersWith({
-    waitlist: new FileHandlerWaitlist(undefined, clock),
-  });
+  const { handlers } = handlersWith({ waitlist: new FileHandlerWaitlist(undefined, clock) });
   const slow = handlers.open('/a.svg', {});
   const never = handlers.open('/b.csv', {});
   await clock.advance(19_000);

@@ -6,12 +6,7 @@ import { PluginSessionSecretDrafts } from '../../secrets/session-drafts.ts';
 import { startStorage } from '../testing.ts';
 import { createMainPluginStorageSession } from './session.ts';
 
-const CHANGE = {
-  slotId: 'token',
-  selector: {},
-  expected: 'absent',
-  value: { draft: 'field' },
-};
+const CHANGE = { slotId: 'token', selector: {}, expected: 'absent', value: { draft: 'field' } };
 
 function openSession() {
   const host = startStorage(temporaryFolder());
@@ -49,14 +44,7 @@ function openSession() {
     async (verb: string, ...args: unknown[]) =>
       (session.bind(`storage.${verb}`) ?? bindSecrets(`storage.${verb}`))!({ ...actor, ...changes }, args);
   const call = callAs({});
-  return {
-    host,
-    session,
-    states,
-    call,
-    callAs,
-    begin: async () => call('txBegin', await call('revision')),
-  };
+  return { host, session, states, call, callAs, begin: async () => call('txBegin', await call('revision')) };
 }
 
 test('a staged draft comes back with a refusal, an abort or an undelivered begin, and ends with a commit', async () => {
@@ -72,11 +60,7 @@ test('a staged draft comes back with a refusal, an abort or an undelivered begin
   session.discardResult(await begin());
   transaction = await begin();
   await call('txSecretApply', transaction, CHANGE);
-  expect(await call('txCommit', transaction)).toEqual({
-    files: 0,
-    settings: 0,
-    secrets: 1,
-  });
+  expect(await call('txCommit', transaction)).toEqual({ files: 0, settings: 0, secrets: 1 });
   expect(states).toEqual(['staged', 'returned', 'staged', 'returned', 'staged', 'released']);
   expect(host.store.get('notes:token', 'machine')).toBe('sesame');
 });

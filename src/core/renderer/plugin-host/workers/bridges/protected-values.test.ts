@@ -31,14 +31,7 @@ const views = { ownsLiveView: (viewId: string) => viewId === 'view' };
 
 describe('projected output', () => {
   const projector = 'docker.container-details@1';
-  const catalogue = [
-    {
-      packageId: 'notes',
-      operation: 'inspect',
-      coordinate: '',
-      projectorId: projector,
-    },
-  ];
+  const catalogue = [{ packageId: 'notes', operation: 'inspect', coordinate: '', projectorId: projector }];
   const resultOf = (dto: unknown): NativeRunResult => ({
     terminationCode: 'exit',
     stdout: 'raw hunter2',
@@ -50,13 +43,7 @@ describe('projected output', () => {
       dto,
       truncated: {},
       sets: [{ name: 'env', class: 'environment-value', values: ['hunter2'] }],
-      entities: [
-        {
-          kind: 'context',
-          displayName: 'home\n',
-          hidden: { name: 'hidden-name' },
-        },
-      ],
+      entities: [{ kind: 'context', displayName: 'home\n', hidden: { name: 'hidden-name' } }],
     },
   });
 
@@ -77,22 +64,13 @@ describe('projected output', () => {
       scope: 'view',
       payload: { values: ['hunter2'] },
     });
-    expect(
-      resolveNativeEntityBindings(registry, {
-        context: { entity },
-        token: { secret: 1 },
-      }),
-    ).toEqual({
-      context: {
-        entity: { projector, kind: 'context', hidden: { name: 'hidden-name' } },
-      },
+    expect(resolveNativeEntityBindings(registry, { context: { entity }, token: { secret: 1 } })).toEqual({
+      context: { entity: { projector, kind: 'context', hidden: { name: 'hidden-name' } } },
       token: { secret: 1 },
     });
-    expect(() =>
-      resolveNativeEntityBindings(registry, {
-        context: { entity: { projector, hidden: {} } },
-      }),
-    ).toThrow(/NativeEntityRef/);
+    expect(() => resolveNativeEntityBindings(registry, { context: { entity: { projector, hidden: {} } } })).toThrow(
+      /NativeEntityRef/,
+    );
   });
 
   test.each([
@@ -124,24 +102,13 @@ describe('sidecars', () => {
   };
   const classification = ['/keys/0', '/absent'].map(sensitive);
   const manifest = {
-    sidecars: [
-      {
-        id: 'db',
-        entry: 'db.mjs',
-        transport: 'loopback-http',
-        operations: [put],
-        classification,
-      },
-    ],
+    sidecars: [{ id: 'db', entry: 'db.mjs', transport: 'loopback-http', operations: [put], classification }],
   };
 
   function setUp(reply: () => string, members = {}) {
     const closed: unknown[] = [];
     const closePicked = async (picked: unknown) => void closed.push(picked);
-    const { registry, api } = createTestGeneration({
-      closeFileTarget: closePicked,
-      ...members,
-    });
+    const { registry, api } = createTestGeneration({ closeFileTarget: closePicked, ...members });
     const { dto } = registry.mint('ProcessRef', (handle, revision) => ({
       dto: { handle, revision },
       payload: { sidecarId: 'db' },
@@ -155,11 +122,7 @@ describe('sidecars', () => {
       },
     };
     function call(operation: string, bindings?: SidecarCallInput['args'][4], more: Partial<SidecarCallInput> = {}) {
-      const request = {
-        method: 'POST',
-        timeoutMs: 1,
-        body: JSON.stringify({ operation, payload: {} }),
-      } as const;
+      const request = { method: 'POST', timeoutMs: 1, body: JSON.stringify({ operation, payload: {} }) } as const;
       return callWorkerSidecar({
         manifest,
         registry,
@@ -235,10 +198,7 @@ describe('sidecars', () => {
     const ended: string[] = [];
     let jobs = 0;
     const { registry, api, pick } = setUp(() => '', {
-      serviceSidecarTransferCreate: async () => ({
-        transfer: `job${++jobs}`,
-        revision: 0,
-      }),
+      serviceSidecarTransferCreate: async () => ({ transfer: `job${++jobs}`, revision: 0 }),
       serviceSidecarTransferCancel: async (id: string) => ended.push(`cancel ${id}`),
       serviceSidecarTransferClose: async (id: string) => ended.push(`close ${id}`),
     });
@@ -276,11 +236,7 @@ test('a tunnel is paid by a gesture or a token, and only its consumer can claim 
   const delegated = new TunnelDelegations();
   const claims: ServiceTunnelPort & ReturnType<typeof createWorkerDelegatedTunnelPort<DelegatedTunnelToken>> =
     createWorkerDelegatedTunnelPort(registry, () => port, delegated);
-  const token = {
-    consumerPluginId: 'db',
-    localToolId: 'ssh',
-    catalogOperationId: 'forward',
-  } as DelegatedTunnelToken;
+  const token = { consumerPluginId: 'db', localToolId: 'ssh', catalogOperationId: 'forward' } as DelegatedTunnelToken;
   claims.open(token, 'h:1');
   const paid = { registry, port, delegated, invocation: 'h:1' };
   await expect(startWorkerTunnel(paid, { ...request, operationId: 'other' })).rejects.toThrow('action_context');
@@ -311,16 +267,8 @@ test.each(['while the person is asked', 'as it opens'])(
         opening.reject(new Error('tunnel_start_aborted'));
       },
     } as unknown as WorkerTunnelPort;
-    const call = {
-      registry,
-      port,
-      spend: () => undefined,
-      signal: controller.signal,
-    };
-    const started = startWorkerTunnel(call, {
-      localToolId: 'ssh',
-      operationId: 'forward',
-    });
+    const call = { registry, port, spend: () => undefined, signal: controller.signal };
+    const started = startWorkerTunnel(call, { localToolId: 'ssh', operationId: 'forward' });
     if (moment === 'as it opens') opening.resolve('open');
     controller.abort(new Error('cancelled'));
     await expect(started).rejects.toThrow(/cancelled|tunnel_start_aborted/);
@@ -370,21 +318,11 @@ test.each([
   });
   const clock = createTestClock();
   const owner = [registry, api, 'bearer'] as const;
-  const ref = await beginWorkerStorageTx(...owner, 'r', {
-    clock,
-    returnDrafts: () => happened.push('returned'),
-  });
-  await expect(beginWorkerStorageTx(...owner, 'r')).rejects.toMatchObject({
-    code: 'storage_transaction_busy',
-  });
+  const ref = await beginWorkerStorageTx(...owner, 'r', { clock, returnDrafts: () => happened.push('returned') });
+  await expect(beginWorkerStorageTx(...owner, 'r')).rejects.toMatchObject({ code: 'storage_transaction_busy' });
   noteStagedDraft(registry, ref, 'draft');
   const codeOf = (work: Promise<unknown>) => work.catch((error: { code?: string }) => error.code);
-  const commit = () =>
-    codeOf(
-      commitWorkerStorageTx(...owner, ref, {
-        releaseDrafts: () => happened.push('released'),
-      }),
-    );
+  const commit = () => codeOf(commitWorkerStorageTx(...owner, ref, { releaseDrafts: () => happened.push('released') }));
   let code: unknown;
   if (end.endsWith('commit')) code = await commit();
   if (end === 'an abort') await abortWorkerStorageTx(...owner, ref);

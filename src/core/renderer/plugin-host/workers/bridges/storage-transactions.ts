@@ -60,11 +60,7 @@ export async function beginWorkerStorageTx(
   api: StorageApi,
   principal: PluginPrincipal,
   expectedDataRevision: string,
-  options: {
-    readonly deadlineMs?: number;
-    readonly returnDrafts?: TakeDrafts;
-    readonly clock?: Clock;
-  } = {},
+  options: { readonly deadlineMs?: number; readonly returnDrafts?: TakeDrafts; readonly clock?: Clock } = {},
 ): Promise<PluginRef> {
   const { deadlineMs = PLUGIN_STORAGE_TX_LIMITS.deadlineMs, returnDrafts, clock = systemClock } = options;
   if (registry.count(KIND) >= PLUGIN_STORAGE_TX_LIMITS.perSession) {
@@ -73,12 +69,7 @@ export async function beginWorkerStorageTx(
   const reservation = registry.reserve(KIND);
   try {
     const txId = await ask(() => api.pluginStorageBegin(principal, expectedDataRevision));
-    const transaction: Transaction = {
-      txId,
-      cancelTimer: undefined,
-      drafts: new Set(),
-      returnDrafts,
-    };
+    const transaction: Transaction = { txId, cancelTimer: undefined, drafts: new Set(), returnDrafts };
     const onClose = (): void => {
       void endQuietly(() => api.pluginStorageAbort(principal, txId));
       giveBack(transaction);

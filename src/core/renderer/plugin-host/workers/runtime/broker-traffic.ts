@@ -45,11 +45,7 @@ export class PluginBrokerTraffic {
     this.#options = options;
     this.#ports = ports;
     this.#wire = new Set(ports.wire);
-    this.calls = new PluginWorkerBrokerCalls({
-      tokens: ports.tokens,
-      clock: ports.clock,
-      options: () => options,
-    });
+    this.calls = new PluginWorkerBrokerCalls({ tokens: ports.tokens, clock: ports.clock, options: () => options });
   }
 
   call(call: BrokerCall): void {
@@ -63,10 +59,7 @@ export class PluginBrokerTraffic {
     const policy = this.#wire.has(method) ? pluginBrokerCallPolicy(method) : null;
     const { broker } = this.#options;
     if (!policy || !broker) {
-      return this.#refuse(requestId, {
-        message: `method_unsupported: ${method}`,
-        code: 'method_unsupported',
-      });
+      return this.#refuse(requestId, { message: `method_unsupported: ${method}`, code: 'method_unsupported' });
     }
     const refusal = this.#admit(call);
     if (refusal === null) return void this.#run(call, broker, policy.deadlineMs);
@@ -80,11 +73,7 @@ export class PluginBrokerTraffic {
     const now = this.#ports.clock.now();
     const workload = pluginBrokerWorkload(method, args, invocationId);
     const windows = [
-      {
-        window: calls.brokerCalls,
-        name: 'Broker call',
-        limit: MAX_BROKER_CALLS_PER_MINUTE,
-      },
+      { window: calls.brokerCalls, name: 'Broker call', limit: MAX_BROKER_CALLS_PER_MINUTE },
       workload !== 'interactive' && {
         window: calls.backgroundCalls,
         name: 'Background call',
@@ -124,11 +113,7 @@ export class PluginBrokerTraffic {
     }
     if (outcome.status === 'rejected') {
       const { code } = (outcome.reason ?? {}) as { code?: unknown };
-      if (isAwaited)
-        this.#refuse(requestId, {
-          message: withoutPath(pluginErrorText(outcome.reason), code),
-          code,
-        });
+      if (isAwaited) this.#refuse(requestId, { message: withoutPath(pluginErrorText(outcome.reason), code), code });
       return;
     }
     const { value, serviceResult } = outcome.value;
@@ -143,9 +128,7 @@ export class PluginBrokerTraffic {
       this.#answer(requestId, { ok: true, value });
       return true;
     } catch (error) {
-      this.#refuse(requestId, {
-        message: `The result of ${method} can't be delivered: ${pluginErrorText(error)}`,
-      });
+      this.#refuse(requestId, { message: `The result of ${method} can't be delivered: ${pluginErrorText(error)}` });
       return false;
     }
   }
@@ -153,11 +136,7 @@ export class PluginBrokerTraffic {
   #refuse(requestId: string, { message, code }: { readonly message: string; readonly code?: unknown }): void {
     const isKnown = code === 'method_unsupported' || isBrokerCallCode(code);
     try {
-      this.#answer(requestId, {
-        ok: false,
-        error: pluginErrorText(message),
-        ...(isKnown && { code }),
-      });
+      this.#answer(requestId, { ok: false, error: pluginErrorText(message), ...(isKnown && { code }) });
     } catch (error) {
       console.warn(`[plugin ${this.#options.plugin.id}] a refusal was not sent:`, error);
     }
@@ -165,11 +144,6 @@ export class PluginBrokerTraffic {
 
   #answer(requestId: string, members: object): void {
     this.#ports.tokens.spend(requestId);
-    this.#ports.post({
-      protocol: 3,
-      type: 'broker-result',
-      requestId,
-      ...members,
-    });
+    this.#ports.post({ protocol: 3, type: 'broker-result', requestId, ...members });
   }
 }

@@ -13,16 +13,10 @@ const textOf = (outcome: Promise<unknown>) => outcome.catch(({ message }) => mes
 test('a ready hook runs once, in the turn of its first caller; a later caller has its own deadline', async () => {
   const clock = createTestClock();
   const hook = Promise.withResolvers<void>();
-  const runtime = {
-    ready: vi.fn(() => Object.assign(hook.promise, { deadlineAt: 7 })),
-  };
+  const runtime = { ready: vi.fn(() => Object.assign(hook.promise, { deadlineAt: 7 })) };
   const phase = { turn: 'activation' };
   const joinReadiness = vi.fn((_own: string, _provider: string, _at: number, join: () => Promise<void>) => join());
-  const readiness = new PluginRuntimeReadiness({
-    clock,
-    projection: () => ({ phase }),
-    lifecycle: { joinReadiness },
-  });
+  const readiness = new PluginRuntimeReadiness({ clock, projection: () => ({ phase }), lifecycle: { joinReadiness } });
   const first = readiness.ready(runtime, 1000, undefined, 'first');
   const second = textOf(readiness.ready(runtime, 10, undefined, 'second'));
   await clock.advance(10);
@@ -31,10 +25,7 @@ test('a ready hook runs once, in the turn of its first caller; a later caller ha
   hook.resolve();
   await first;
   await readiness.ready(runtime, 10, undefined, 'third');
-  expect(phase).toMatchObject({
-    turn: 'activation',
-    readyDeadlineAt: undefined,
-  });
+  expect(phase).toMatchObject({ turn: 'activation', readyDeadlineAt: undefined });
   expect([runtime.ready.mock.calls.length, joinReadiness.mock.calls.length, clock.pendingTimers]).toEqual([1, 1, 0]);
 });
 
@@ -44,13 +35,7 @@ test('compute workers: a late one is stopped, a stopped one is not missed, and s
   const late = Promise.withResolvers<PluginComputeRealm>();
   const start = vi.fn(async (_name: string, _gone: (error: string) => void): Promise<PluginComputeRealm> => ({ stop }));
   const manifest = { workerEntries: ['sum.js'] };
-  const compute = new PluginComputeWorkers({
-    manifest,
-    pluginId: 'sample',
-    launcher: { start },
-    onGone,
-    clock,
-  });
+  const compute = new PluginComputeWorkers({ manifest, pluginId: 'sample', launcher: { start }, onGone, clock });
   expect(await textOf(compute.start('other'))).toMatch('not declared in plugin.json: other (declared: sum)');
   start.mockReturnValueOnce(late.promise);
   const slow = textOf(compute.start('sum'));
@@ -81,19 +66,9 @@ test.each([
     post,
     protocolFailure: post,
   };
-  const broker = {
-    call: () => Promise.reject(Object.assign(new Error(message), { code })),
-  };
-  const options = {
-    plugin: { id: 'sample' },
-    broker,
-  } as unknown as PluginWorkerRuntimeOptions;
-  const call = {
-    type: 'broker-call',
-    requestId: 'r',
-    method: 'agents.ledger.read',
-    args: [],
-  } as const;
+  const broker = { call: () => Promise.reject(Object.assign(new Error(message), { code })) };
+  const options = { plugin: { id: 'sample' }, broker } as unknown as PluginWorkerRuntimeOptions;
+  const call = { type: 'broker-call', requestId: 'r', method: 'agents.ledger.read', args: [] } as const;
   new PluginBrokerTraffic(options, ports).call(call as unknown as Parameters<PluginBrokerTraffic['call']>[0]);
   await vi.waitFor(() =>
     expect(post).toHaveBeenCalledWith(expect.objectContaining({ requestId: 'r', ok: false, error })),
@@ -102,10 +77,7 @@ test.each([
 
 test('refusals of one kind share a row of the journal, and a failed command is shown', () => {
   const internals = { notify: vi.fn(), reportEnvironment: vi.fn() };
-  const reports = createWorkerRuntimeReports('sample', {
-    internals,
-    reportFailure() {},
-  });
+  const reports = createWorkerRuntimeReports('sample', { internals, reportFailure() {} });
   reports.onBudgetRefused('Too many (3 (of 2))');
   reports.onBudgetRefused('Too many (4)');
   reports.onCommandFailed('run', new Error('broken'));
@@ -119,11 +91,7 @@ test('a resource is read whole from a host that answers in part, and no more onc
   const lines = Array.from({ length: 1100 }, (_, index) => `${index}`);
   const close = vi.fn(() => Promise.reject(new Error('gone')));
   const api = {
-    openResourceText: async () => ({
-      stream: 1,
-      lines: lines.length,
-      bytes: 5000,
-    }),
+    openResourceText: async () => ({ stream: 1, lines: lines.length, bytes: 5000 }),
     readResourceTextLines: async (_stream: number, start: number) => lines.slice(start, start + 300),
     closeResourceText: close,
     closeResource: close,

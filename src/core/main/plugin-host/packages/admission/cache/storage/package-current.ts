@@ -15,10 +15,7 @@ export interface PackageCurrencyPorts<Captured, Reason extends string> {
   readonly verdict: (
     id: string,
     captured: Captured,
-  ) => {
-    readonly runtime: unknown;
-    readonly fenceReason?: Reason | null | undefined;
-  };
+  ) => { readonly runtime: unknown; readonly fenceReason?: Reason | null | undefined };
 }
 
 export function capturedPluginRuntimeCurrent<Captured, Reason extends string>(

@@ -33,12 +33,7 @@ function profile() {
     return digest;
   };
   const required = (digest: string) => () => requireInstalledPackageInventoryDigest(cacheRoot, 'sample', digest);
-  return {
-    cache,
-    admit,
-    required,
-    file: installedInventoryPath(cacheRoot, 'sample'),
-  };
+  return { cache, admit, required, file: installedInventoryPath(cacheRoot, 'sample') };
 }
 
 test('after its first generation a plugin gets only candidates', () => {
