@@ -163,8 +163,7 @@ function programAt(port: number): number {
   return Number(execFileSync(program('lsof'), ['-t', `-iTCP:${port}`, '-sTCP:LISTEN'], { encoding: 'utf8' }).trim());
 }
 
-const permission = (application: Application) =>
-  cardOf(application, 'ssh').locator('[data-capability=network-tunnel]');
+const permission = (application: Application) => cardOf(application, 'ssh').locator('[data-capability=network-tunnel]');
 
 async function withdraw(application: Application): Promise<void> {
   await openPlugins(application);

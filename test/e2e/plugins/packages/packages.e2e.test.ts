@@ -22,7 +22,7 @@ import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cac
 import { versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { withProductDeclarationDeployment } from '#product/main/declarations/deploy.ts';
-import { type Application, startApplication } from '../../../driver/application.ts';
+import { startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
 import { buildWithPackages, placeInstalledPackages } from '../../../driver/plugin-packages.ts';
 import { cardOf, openPlugins, press } from '../../../driver/plugins.ts';
