@@ -238,7 +238,7 @@ describe('the start of the bridge', () => {
   };
 
   it('gives the page one object, once', async () => {
-    const { side, globals, calls } = setUp({ homeDir: '/a b=c' });
+    const { side, globals, calls, listeners } = setUp({ homeDir: '/a b=c' });
     startBridge(side);
     expect(Object.keys(globals)).toEqual(['__vornClaim']);
     const claimHostApi = await openPage(globals);
@@ -247,6 +247,10 @@ describe('the start of the bridge', () => {
     expect(Object.keys(api).filter((name) => name.startsWith('automation'))).toEqual(['automation']);
     api.closeHandling();
     expect(calls).toEqual([['send', 'app:close-handling']]);
+    const asked = vi.fn<(...payload: unknown[]) => void>();
+    api.onCloseRequest(asked);
+    for (const listener of listeners.get('app:close-request') ?? []) listener({ more: 1 });
+    expect(asked.mock.calls).toStrictEqual([[undefined]]);
     expect(claimHostApi()).toBe(api);
     expect(globalThis).not.toHaveProperty('__vornClaim');
     expect((globals['__vornClaim'] as () => unknown)()).toBeNull();

@@ -1,3 +1,7 @@
+/**
+ * All of this is said to the browser itself: it takes back whatever it was told through a page once that page is gone,
+ * and with it what others had said.
+ */
 import type { ProtocolSession } from './protocol.ts';
 
 /** Everything a page could ask the person for. */

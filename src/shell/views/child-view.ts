@@ -148,8 +148,8 @@ export class ShellView implements ChildView {
 
   async #add(): Promise<void> {
     if (!this.#layer) throw new Error('The window has no document');
-    const { session, origin } = this.#layer.ports;
-    if (!this.#options.session) allowLocalNetwork(session, origin);
+    const { browser, origin } = this.#layer.ports;
+    if (!this.#options.session) allowLocalNetwork(browser.protocol.browser, origin);
     this.#frameId = await this.#layer.add(this.#owner, this.id, frameAttributes(this.#options));
   }
 

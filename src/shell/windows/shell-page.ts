@@ -242,7 +242,7 @@ export class ShellPage implements Page {
     // Requests name no place within the document.
     const requested = address.href.slice(0, address.href.length - address.hash.length);
     this.#loading = requested;
-    void setHostPermission(session, address.origin, 'granted');
+    void setHostPermission(this.#ports.browser.protocol.browser, address.origin, 'granted');
     session
       .ask('Page.navigate', { url: address.href })
       .then(({ errorText }) => {

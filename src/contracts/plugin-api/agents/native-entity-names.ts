@@ -15,7 +15,18 @@ const DRIVE = /^[A-Za-z]:\s*/;
 /** A key or a token by its form, or a long text in which letters and digits are mixed as in no name. */
 function looksLikeCredential(word: string): boolean {
   if (scrubText(word, {}) !== word) return true;
-  return word.length >= 32 && /^[\w+/=-]+$/.test(word) && /[a-z]/.test(word) && /[A-Z]/.test(word) && /\d/.test(word);
+  const isMixed = /^[\w+/=-]{32,}$/.test(word) && /[a-z]/.test(word) && /[A-Z]/.test(word) && /\d/.test(word);
+  return isMixed && !isMadeOfWords(word);
+}
+
+/**
+ * Whether at least half of the letters stand in words that can be spoken, as in "Fix-ABC-1234-LoginOnSafari17". Of
+ * random texts of 32 characters fewer than one in a hundred is like that, and of longer ones fewer still.
+ */
+function isMadeOfWords(text: string): boolean {
+  const words = text.match(/[A-Za-z][a-z]{3,}/g) ?? [];
+  const spoken = words.filter((word) => /[aeiouy]/i.test(word) && !/[^aeiouy]{4}/i.test(word));
+  return spoken.join('').length * 2 >= text.replaceAll(/[^A-Za-z]/g, '').length;
 }
 
 export function isNativeEntityDisplayName(value: unknown): value is string {

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { validateExecutionCost, validateExecutionMeasurement, validateExecutionMetricValue } from './metrics.ts';
+import {
+  validateExecutionCost,
+  validateExecutionMeasurement,
+  validateExecutionMetricSummary,
+  validateExecutionMetricValue,
+} from './metrics.ts';
 
 const value = {
   status: 'available',
@@ -67,6 +72,42 @@ test('a cost says how it was found', () => {
     { ...cost, kind: 'unavailable' },
   ]) {
     expect(validateExecutionCost(bad)).toBe(false);
+  }
+});
+
+test('a summary counts its retries, and says between which states its changes lie', () => {
+  const missing = { ...value, status: 'unavailable', value: null, provenance: 'unavailable', reasonCode: 'why' };
+  const figures = (unit: string, ...names: string[]) =>
+    Object.fromEntries(names.map((name) => [name, { ...value, unit, sourceIds: [] }]));
+  const lines = figures('lines', 'added', 'changed', 'deleted');
+  const changes = { ...lines, ...figures('files', 'files'), baselineId: 'before', resultId: 'after' };
+  const summary = {
+    schemaVersion: 1,
+    scope: { kind: 'task', id: 't' },
+    revision: 1,
+    computedAt: '2026-01-01T00:00:00Z',
+    coverage: 'complete',
+    includedTaskIds: ['t'],
+    includedAttemptIds: [],
+    duration: figures('milliseconds', 'taskElapsedMs', 'attemptsWallTotalMs', 'activeRuntimeMs'),
+    changes,
+    tokens: figures('tokens', 'input', 'output', 'cacheRead', 'cacheWrite', 'total'),
+    costs: [],
+    interactions: figures('count', 'total', 'permission', 'clarification', 'other'),
+    attempts: { total: 0, retries: 0 },
+    verification: 'passed',
+    delivery: 'succeeded',
+  };
+  const unknown = { ...changes, files: { ...missing, unit: 'files', sourceIds: [] }, baselineId: null, resultId: null };
+  expect(validateExecutionMetricSummary(summary)).toBe(true);
+  expect(validateExecutionMetricSummary({ ...summary, changes: unknown })).toBe(true);
+  for (const bad of [
+    { attempts: { total: 3, retries: 3 } },
+    { changes: { ...changes, resultId: null } },
+    { changes: { ...unknown, baselineId: 'before' } },
+    { changes: { ...changes, files: lines['added'] } },
+  ]) {
+    expect(validateExecutionMetricSummary({ ...summary, ...bad })).toBe(false);
   }
 });
 

@@ -27,6 +27,11 @@ const fileEncoding = oneOf(...FILE_ENCODINGS);
 /** Names the plugin in whose name the window asks. */
 const principal = optional(pluginPrincipal);
 const requestId = text({ min: 1, max: 64 });
+/**
+ * A file in another encoding can take a third of its text's UTF-8 bytes. Whether a text fits its file is found by the
+ * write, which tells the person.
+ */
+const MAX_SAVED_TEXT_BYTES = 4 * MAX_TEXT_FILE_BYTES;
 const resourceMutation = fileResourceMutation(fileEncoding, MAX_TEXT_FILE_BYTES);
 
 /** Files and folders. Every path is checked against what the window, or the plugin it names, may reach. */
@@ -51,7 +56,7 @@ export const fileChannels = {
     (path: string, text: LongText, options?: FileWriteOptions, principal?: PluginPrincipal) => WrittenFile
   >('file:write', [
     filePath,
-    longText(MAX_TEXT_FILE_BYTES),
+    longText(MAX_SAVED_TEXT_BYTES),
     optional(
       record({
         expectedRevision: optional(contentRevision),

@@ -26,6 +26,9 @@ const only =
   (payload: unknown): Payload | null =>
     isPayload(payload) ? payload : null;
 
+/** For an event that tells that something happened, and no more. */
+export const withoutPayload = (): void => undefined;
+
 export const catalogueProgress = only(isPluginCatalogueProgress);
 export const configAutomationNotice = only(isPluginConfigAutomationNotice);
 export const configProtectedOpen = only(isPluginConfigProtectedOpenPayload);

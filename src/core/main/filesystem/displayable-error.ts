@@ -37,3 +37,8 @@ export async function tellingPath<Value>(work: Promise<Value>, path: string, des
     throw fileError(code, t(key, { path: code === 'ENOENT' ? path : destination }), error);
   }
 }
+
+/** Tells the person how large a file may be that is opened or saved. */
+export function fileTooLargeError(maxBytes: number): NodeJS.ErrnoException {
+  return fileError('EFBIG', t('ipcErrors.fileTooLarge', { max: maxBytes / 1024 ** 2 }));
+}

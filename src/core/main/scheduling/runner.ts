@@ -13,6 +13,7 @@ import type { PluginScheduleRecord } from './schedule-record.ts';
 export interface LiveScheduleRun {
   readonly runId: string;
   readonly key: string;
+  readonly installationId: string;
   readonly pluginId: string;
   readonly ownerId: string;
   readonly ordinal: number;
@@ -154,7 +155,8 @@ export class PluginScheduleRunner {
     };
     this.#journal.commit(running);
     const times = { startedAtMs: now, endsAt: this.#clock.monotonic() + record.timeoutMs };
-    this.#live.set(key, { runId, key, pluginId, ownerId, ordinal, ...times, scopeKey, ...generations });
+    const owner = { installationId, pluginId, ownerId };
+    this.#live.set(key, { runId, key, ...owner, ordinal, ...times, scopeKey, ...generations });
     const token = Object.freeze({
       runId,
       recordKey: key,
@@ -220,24 +222,30 @@ export class PluginScheduleRunner {
   }
 
   forget(installationId: string, now: number): number {
-    return this.#journal.transact(() => {
-      for (const { key } of this.live) {
-        if (this.#journal.get(key)?.installationId === installationId) {
-          this.close(key, 'aborted', CODES.notEnabled, now, false);
-        }
-      }
-      return this.#journal.drop((record) => record.installationId === installationId);
-    });
+    const ending: RunEnding = { outcome: 'aborted', code: CODES.notEnabled, counts: false };
+    const isOwn = (record: Pick<PluginScheduleRecord, 'installationId'>): boolean =>
+      record.installationId === installationId;
+    const ended = this.live.filter(isOwn).map((run) => ({ ...run, ending: run.ending ?? ending }));
+    const { records, dropped } = this.#orLater(ended, () =>
+      this.#journal.transact(() => ({
+        records: ended.map(({ key }) => this.#journal.get(key)),
+        dropped: this.#journal.drop(isOwn),
+      })),
+    );
+    for (const [at, run] of ended.entries()) {
+      const record = records[at];
+      const { outcome, code } = run.ending;
+      this.#live.delete(run.key);
+      if (record) this.observeClosed(run, record, outcome, now, isFenced(run, record) ? CODES.fenced : code);
+    }
+    return dropped;
   }
 
-  /** An end that can't be written down is tried again at the next pass: the record would be "running" for good. */
   #end(run: LiveScheduleRun, ending: RunEnding, now: number): ScheduleWriteResult {
     const { outcome, code, counts } = ending;
     let observe = null as (() => void) | null;
-    let answer: ScheduleWriteResult;
-    this.#live.delete(run.key);
-    try {
-      answer = this.#journal.transact(() => {
+    const answer = this.#orLater([{ ...run, ending }], () =>
+      this.#journal.transact(() => {
         const record = this.#journal.get(run.key);
         if (!record) return refusedSchedule(CODES.notEnabled, 'no such record');
         const fenced = isFenced(run, record);
@@ -255,14 +263,23 @@ export class PluginScheduleRunner {
           lastSettledAtMs: now,
           revision: mintScheduleId(),
         });
-      });
-    } catch (error) {
-      this.#live.set(run.key, { ...run, endsAt: this.#clock.monotonic(), ending });
-      throw error;
-    }
+      }),
+    );
+    this.#live.delete(run.key);
     // Only now, or each further try would tell of the same end again.
     observe?.();
     return answer;
+  }
+
+  /** An end that can't be written down is tried again at the next pass: the record would be "running" for good. */
+  #orLater<Answer>(runs: readonly LiveScheduleRun[], write: () => Answer): Answer {
+    try {
+      return write();
+    } catch (error) {
+      const endsAt = this.#clock.monotonic();
+      for (const run of runs) this.#live.set(run.key, { ...run, endsAt });
+      throw error;
+    }
   }
 
   /** A run that couldn't be written down never began. */

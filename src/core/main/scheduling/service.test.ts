@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/deliveries.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
+import { VersionedDocumentStore } from '../filesystem/durable/versioned-document-store.ts';
 import { createPluginScheduleJournalStore } from './journal-store.ts';
 import {
   PLUGIN_SCHEDULE_BLOCKED_RETRY_MS,
@@ -207,6 +208,37 @@ it('an outcome that can’t be written down at once is not lost, and told once',
   await clock.advance(MINUTE);
   expect(service.journal.get(key)).toMatchObject({ state: 'scheduled', lastOutcome: 'succeeded' });
   expect(service.history.all()).toHaveLength(1);
+});
+
+it('runs of a forgotten plugin have ended once that is written, and not before', async () => {
+  const { service, delivered, stateOf, open } = start();
+  open('w');
+  written(service.enable(request()));
+  await clock.advance(10 * MINUTE);
+  const settled = vi.fn();
+  service.onSettled = settled;
+  const file = path.join(directory, PLUGIN_SCHEDULE_JOURNAL_FILENAME);
+  const full = vi.spyOn(VersionedDocumentStore.prototype, 'publishOverSync').mockImplementation(() => {
+    throw new Error('ENOSPC');
+  });
+  onTestFinished(() => full.mockRestore());
+  expect(() => service.forgetPlugin('p')).toThrow('ENOSPC');
+  expect(settled).not.toHaveBeenCalled();
+  expect(service.hasLiveRun('p', 'w')).toBe(true);
+  full.mockRestore();
+  service.holdBack = () => true;
+  service.tick();
+  expect(settled.mock.calls).toEqual([['p', 'aborted']]);
+  expect(stateOf()).toEqual([['scheduled', null]]);
+
+  service.holdBack = undefined;
+  service.tick();
+  expect(delivered).toHaveLength(2);
+  settled.mockImplementation(() => expect(readFileSync(file, 'utf8')).not.toContain('"sync"'));
+  expect(service.forgetPlugin('p')).toBe(1);
+  expect(settled).toHaveBeenCalledTimes(2);
+  expect(settled.mock.results[1]).toMatchObject({ type: 'return' });
+  expect(service.runner.live).toEqual([]);
 });
 
 it('the oldest fitting window takes a task; one that changes its project loses its place and its runs', async () => {

@@ -17,6 +17,18 @@ const { indexBytes } = AI_TASK_CONTENT_LIMITS;
 /** What a change may add to the index. */
 const CHANGE_BYTES = 4096;
 
+/** The disk has no room for the work, or its quota has none. */
+const NO_ROOM: readonly unknown[] = ['ENOSPC', 'EDQUOT'];
+
+/** What a change failed by. A plugin gets to read it, and the texts of the file system name paths. */
+function refusalOf(error: unknown, isHeld: boolean): unknown {
+  const code = errorCode(error);
+  if (code === undefined || !/^E[A-Z0-9]+$/.test(code)) return error;
+  const isBusy = code === 'EBUSY' && !isHeld;
+  const refusal = isBusy || NO_ROOM.includes(code) ? 'task_content_quota_exceeded' : 'task_content_integrity_failure';
+  return new AgentTaskContentError(refusal, { cause: error });
+}
+
 interface Facts {
   readonly bytes: number;
   readonly profileBytes: number;
@@ -138,8 +150,7 @@ export class ContentIndexStore {
       const { signal = this.#lease.signal } = current;
       return await withCrossProcessFileLease(this.file, change, { ...this.#lease, signal, maxWaitMs });
     } catch (error) {
-      if (isHeld || errorCode(error) !== 'EBUSY') throw error;
-      throw new AgentTaskContentError('task_content_quota_exceeded', { cause: error });
+      throw refusalOf(error, isHeld);
     }
   }
 

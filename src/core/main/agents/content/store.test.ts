@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
 import { AI_TASK_CONTENT_LIMITS } from '#contracts/shared/ai-tasks/content.ts';
 import { crashBeforeEachStep } from '../../filesystem/testing/crash-steps.ts';
@@ -139,6 +140,27 @@ test('a full volume, a stale caller and a wrong file stop a stage before anythin
   expect(
     readdirSync(path.join(folder, 'blobs')).flatMap((name) => readdirSync(path.join(folder, 'blobs', name))),
   ).toEqual([]);
+});
+
+test.each([
+  ['ENOSPC', 'task_content_quota_exceeded'],
+  ['EDQUOT', 'task_content_quota_exceeded'],
+  ['EIO', 'task_content_integrity_failure'],
+])('a disk that fails with %s is told by a code, without its path', async (code, refusal) => {
+  const { store } = testContent();
+  const blob = await stage(store, 'task', 'kept');
+  const failure = Object.assign(new Error(`${code}: it failed, mkdir '/home/person'`), { code, syscall: 'mkdir' });
+  const mkdir = vi.spyOn(fs.promises, 'mkdir').mockRejectedValue(failure);
+  syncBuiltinESMExports();
+  try {
+    const told = { message: refusal, code: refusal };
+    await expect(stage(store, 'task', 'more')).rejects.toMatchObject(told);
+    await expect(store.release('task', blob.blobId, current)).rejects.toMatchObject(told);
+  } finally {
+    mkdir.mockRestore();
+    syncBuiltinESMExports();
+  }
+  expect(String(store.read('task', blob.blobId))).toBe('kept');
 });
 
 test('after a crash at any step, every blob that was staged whole is readable', async () => {

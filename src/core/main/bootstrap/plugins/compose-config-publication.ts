@@ -232,7 +232,7 @@ export function composeConfigPublication(
     async onStarted() {
       const unfinished = await recovery.recoverAtStart();
       await publisher?.sweep();
-      reportMainPluginConfigStartupRecovery(
+      await reportMainPluginConfigStartupRecovery(
         {
           protectedStorage: vault.available() ? 'available' : 'unavailable',
           agentGateway: manager.composition.gateway?.source ? gateway : null,

@@ -4,8 +4,9 @@ import { type LongText, textBytes } from '#contracts/shared/channels/long-text.t
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { WrittenFile } from '#contracts/shared/files/file-records.ts';
 
+import { fileTooLargeError } from '../displayable-error.ts';
 import { type AtomicWriteOptions, atomicWriteTextFile } from '../durable/atomic-write.ts';
-import { fileError, tooLargeError } from '../file-errors.ts';
+import { fileError } from '../file-errors.ts';
 import { type ReadControl, checkControl } from '../reads/read-control.ts';
 import { type TextEncoding, encodedPieces } from './encode-text.ts';
 
@@ -34,14 +35,14 @@ export async function writeTextFile(
   };
   checkWanted();
   // Every encoding takes at least a third of the bytes that UTF-8 takes.
-  if (textBytes(text) > maxBytes * 3) throw tooLargeError(maxBytes);
+  if (textBytes(text) > maxBytes * 3) throw fileTooLargeError(maxBytes);
   const hash = createHash('sha256');
   let size = 0;
   const bytes = function* (): Generator<Uint8Array, void> {
     for (const piece of encodedPieces(text, { encoding, eol, allowLossyEncoding })) {
       checkWanted();
       size += piece.length;
-      if (size > maxBytes) throw tooLargeError(maxBytes);
+      if (size > maxBytes) throw fileTooLargeError(maxBytes);
       hash.update(piece);
       yield piece;
     }

@@ -6,14 +6,14 @@ import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { FileStatus } from '#contracts/shared/files/file-records.ts';
 import { MAX_BINARY_FILE_BYTES } from '#contracts/shared/files/limits.ts';
-import { t } from '#contracts/shared/i18n/translation.ts';
 import { BulkText } from '#contracts/shared/shell/index.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 
 import type { FileAccess } from '../access/file-access.ts';
 import { foundString, readDecodedFile } from '../codec/read-text.ts';
+import { fileTooLargeError } from '../displayable-error.ts';
 import { atomicWriteTextFile } from '../durable/atomic-write.ts';
-import { errorCode, fileError } from '../file-errors.ts';
+import { errorCode } from '../file-errors.ts';
 import { openAuthorizedReadFile } from '../reads/authorized-open.ts';
 import { readAuthorizedFileValue } from '../reads/authorized-read.ts';
 import { boundedReadChunks } from '../reads/bounded-read.ts';
@@ -104,7 +104,7 @@ export function createBulkFileEffects(
       assertPathFileCurrent(actor);
       if (typeof base64 !== 'string' && !(base64 instanceof BulkText)) throw new TypeError('base64 must be a string');
       const length = typeof base64 === 'string' ? base64.length : base64.byteLength;
-      if (length > base64Length(MAX_BINARY_FILE_BYTES)) throw binaryTooLarge();
+      if (length > base64Length(MAX_BINARY_FILE_BYTES)) throw fileTooLargeError(MAX_BINARY_FILE_BYTES);
       const authorize = beforePluginFileWrite(actor, onDispatchedEffect, authorizeFor(access, actor, 'write'));
       assertUnprotected(authorize(target), target);
       await atomicWriteTextFile(target, base64Bytes(base64), {
@@ -219,11 +219,7 @@ async function eachBinaryChunk(
     });
   } catch (error) {
     assertPathFileCurrent(actor);
-    throw errorCode(error) === 'EFBIG' ? binaryTooLarge() : error;
+    throw errorCode(error) === 'EFBIG' ? fileTooLargeError(MAX_BINARY_FILE_BYTES) : error;
   }
   authorize(target);
-}
-
-function binaryTooLarge(): Error {
-  return fileError('EFBIG', t('ipcErrors.fileTooLarge', { max: MAX_BINARY_FILE_BYTES / 1024 ** 2 }));
 }

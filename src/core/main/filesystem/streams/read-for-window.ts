@@ -3,13 +3,13 @@ import { setTimeout as delay } from 'node:timers/promises';
 
 import type { FileRead, FileReadOptions } from '#contracts/shared/files/file-records.ts';
 import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
-import { t } from '#contracts/shared/i18n/translation.ts';
 
 import type { FileAccess } from '../access/file-access.ts';
 import { foundString, readDecodedFile, surveyFile } from '../codec/read-text.ts';
+import { fileTooLargeError } from '../displayable-error.ts';
 import { type PathFileActor, authorizeFor, controlOf } from '../effects/actor.ts';
 import { assertStillAt } from '../effects/revisions.ts';
-import { errorCode, fileError } from '../file-errors.ts';
+import { errorCode } from '../file-errors.ts';
 import { closeQuietly, openAuthorizedReadFileExact } from '../reads/authorized-open.ts';
 import { INLINE_READ_BYTES, READ_ATTEMPTS, READ_RETRY_MS } from './limits.ts';
 import type { PreparedRead } from './file-stream.ts';
@@ -43,9 +43,7 @@ async function readOnce(
   let kept = false;
   try {
     const size = Number(stat.size);
-    if (size > MAX_TEXT_FILE_BYTES) {
-      throw fileError('EFBIG', t('ipcErrors.fileTooLarge', { max: MAX_TEXT_FILE_BYTES / 1024 ** 2 }));
-    }
+    if (size > MAX_TEXT_FILE_BYTES) throw fileTooLargeError(MAX_TEXT_FILE_BYTES);
     const external = access.workspaceRootForPath(path) === null;
     if (size <= INLINE_READ_BYTES) {
       const found = await readDecodedFile(handle, MAX_TEXT_FILE_BYTES, control, encoding);

@@ -131,6 +131,16 @@ it('opens and saves a small file with its encoding, line ending and revision', a
   await expect(stale).rejects.toMatchObject({ code: 'ESTALE' });
 });
 
+it("tells the size limit in the person's language when a text fits no file", async () => {
+  setLanguage('ru');
+  onTestFinished(() => setLanguage(DEFAULT_LANGUAGE));
+  const piece = Buffer.alloc(1024 ** 2, 'a');
+  const save = call(fileChannels.writeFile, at('a.txt'), new BulkText(Array<Uint8Array>(3 * 256 + 1).fill(piece)));
+  const message = 'Файл слишком большой: открыть или сохранить можно не более 256 МБ';
+  await expect(save).rejects.toMatchObject({ code: 'EFBIG', message });
+  expect(existsSync(at('a.txt'))).toBe(false);
+});
+
 it('streams a large file in any encoding and saves its pieces back unchanged', async () => {
   const text = 'Строка 🙂 of text\n'.repeat(60_000);
   const bytes = Buffer.concat([Buffer.from([0xff, 0xfe]), Buffer.from(text, 'utf16le')]);

@@ -51,6 +51,17 @@ test('a new handler gets the waiting files that it claims, once; the others beco
   expect(openHandledFile).toHaveBeenCalledOnce();
 });
 
+test('a file waits as long as its plugin may take to start', async () => {
+  const clock = createTestClock();
+  const { handlers } = handlersWith({ waitlist: new FileHandlerWaitlist(undefined, clock) });
+  const slow = handlers.open('/a.svg', {});
+  const never = handlers.open('/b.csv', {});
+  await clock.advance(19_000);
+  handlers.register('draw', spec('.svg'));
+  await clock.advance(1000);
+  expect([await slow, await never]).toEqual(['draw/a.svg', undefined]);
+});
+
 test('a file waits for no plugin that nobody declares, or that did not start', async () => {
   expect(handlersWith({ openFileWhenHandlerArrives: () => false }).handlers.open('/a.svg', {})).toBeUndefined();
   const { handlers } = handlersWith({

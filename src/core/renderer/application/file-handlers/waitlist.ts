@@ -1,7 +1,8 @@
+import { PLUGIN_ACTIVATION_DEADLINES } from '#contracts/plugin-api/activation/limits.ts';
 import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
 
-/** Long enough for a plugin's cold start on a busy machine; after it the person gets the file as text. */
-export const DECLARED_HANDLER_WAIT_MS = 10_000;
+/** As long as a plugin may take until it is ready; after it the person gets the file as text. */
+export const DECLARED_HANDLER_WAIT_MS: number = PLUGIN_ACTIVATION_DEADLINES.readyMs;
 
 interface HeldPath {
   readonly open: () => boolean;

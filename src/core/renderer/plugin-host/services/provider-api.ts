@@ -56,6 +56,8 @@ function boundedOperation(
     const eventLifetime = { active: true };
     const given = wrapEvents(args, operation, operationId, ports, signal, eventLifetime);
     const run = api[member] as (...all: unknown[]) => unknown;
-    return settleAsync(Reflect.apply(run, this, given), operation, operationId, signal, ports, eventLifetime);
+    // Its events end with a failure, also with one that it throws at once.
+    const answer = Promise.try(() => Reflect.apply(run, this, given));
+    return settleAsync(answer, operation, operationId, signal, ports, eventLifetime);
   };
 }

@@ -148,6 +148,26 @@ describe('a window’s services', () => {
     expect(registry.get(definePluginServiceRequirement('acme.tides', 1, { selection: 'all' }))).toBeNull();
   });
 
+  it('call back no consumer whose call has failed, also when the provider failed at once', async () => {
+    const { registry, owner } = setUp();
+    const events = [{ argument: 0, validate: () => true, maxBytes: 16 }];
+    const { high } = contract().operations;
+    const watched = definePluginServiceContract({ ...contract(), operations: { high: { ...high!, events } } });
+    const heard: unknown[] = [];
+    let emit = (_value: string): unknown => undefined;
+    registry.provide('moon', watched, {
+      high(callback: typeof emit) {
+        emit = callback;
+        emit('first');
+        throw new Error('no tides');
+      },
+    });
+    const view = single(registry.get(tides, owner('boat'))) as { high(callback: unknown): Promise<unknown> };
+    await expect(view.high((value: unknown) => heard.push(value))).rejects.toThrow('no tides');
+    expect(() => emit('late')).toThrow(coded('service_operation_closed'));
+    expect(heard).toEqual(['first']);
+  });
+
   it('bring an event to whoever has selected its provider, and only if it is as declared', () => {
     const { registry, provideWire, failures } = setUp();
     const heard: unknown[] = [];

@@ -147,14 +147,17 @@ export class AgentSessionHost {
     return processSessionEvent(live, event, hostQuestion, isSessionText(event) ? this.#textPorts(ports) : ports);
   }
 
+  /** One turn, within the queue. `known` is a prompt that an interrupt reaches already. */
   async dispatchInput(
     live: LiveSession,
     text: string,
     selection: AgentSessionSelection,
     attachments: readonly TaskContentRow[],
+    known?: PromptSending,
   ): Promise<void> {
     if (!sessionReady(live)) throw new Error('agent_session_not_awaiting_input');
-    await this.#whileSending(live, (sending) => this.#send(live, text, selection, attachments, sending));
+    const send = (sending: PromptSending): Promise<void> => this.#send(live, text, selection, attachments, sending);
+    await (known ? send(known) : this.#whileSending(live, send));
   }
 
   async #whileSending(live: LiveSession, work: (sending: PromptSending) => Promise<void>): Promise<void> {
@@ -226,7 +229,7 @@ export class AgentSessionHost {
     await this.#whileSending(live, (sending) =>
       this.enqueue(live, () => {
         if (sending.interrupted) throw new Error(TURN_INTERRUPTED);
-        return this.dispatchInput(live, text, selection, attachments);
+        return this.dispatchInput(live, text, selection, attachments, sending);
       }),
     );
   }

@@ -201,6 +201,7 @@ test('an interrupt reaches a turn that is still on its way to the tool', async (
   };
   const sent = send('Next');
   await reached.promise;
+  expect(host.exact(identity).sending.size).toBe(1);
   await host.interrupt(identity);
   taken!.resolve();
   await sent;

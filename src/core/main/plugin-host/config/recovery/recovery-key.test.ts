@@ -1,8 +1,10 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { transactMachineSecrets } from '../../../settings/secrets/secrets-file.ts';
+import { AgentGatewaySourceComposition, NO_GATEWAY_CREDENTIALS } from '../catalog/gateway-source.ts';
 import { testVault } from '../publication/testing.ts';
 import { PluginConfigRecoveryKeyProvider } from './recovery-key.ts';
 import { reportMainPluginConfigStartupRecovery } from './startup-report.ts';
@@ -41,7 +43,9 @@ test('without a vault there is no key and no file', async () => {
   expect(existsSync(file)).toBe(false);
 });
 
-test('a start reports once whatever is unfinished', () => {
+const source = { slotId: 'gateway', sourceId: 'machine-gateway', compatibility: 'machine-gateway:v1' };
+
+test('a start reports once whatever is unfinished, and waits for the gateway’s credentials', async () => {
   const codes: string[] = [];
   const report = (startup: object) =>
     reportMainPluginConfigStartupRecovery(
@@ -53,10 +57,22 @@ test('a start reports once whatever is unfinished', () => {
       },
       ({ code }) => codes.push(code),
     );
-  report({});
-  report({ agentGateway: { status: 'ready' } });
+  const gateway = (current: () => Promise<unknown>) =>
+    new AgentGatewaySourceComposition({
+      source,
+      activeProject: () => null,
+      endpoint: () => null,
+      credentials: { ...NO_GATEWAY_CREDENTIALS, current },
+    });
+  await report({});
+  await report({ agentGateway: gateway(() => setImmediate()) });
   expect(codes).toEqual([]);
-  report({ recovery: { blockedAll: true, unresolved: 3 }, protectedStorage: 'unavailable' });
-  report({ agentGateway: { status: 'unavailable' } });
+  await report({ recovery: { blockedAll: true, unresolved: 3 }, protectedStorage: 'unavailable' });
+  await report({
+    agentGateway: gateway(async () => {
+      await setImmediate();
+      throw new Error('corrupt');
+    }),
+  });
   expect(codes).toEqual(['plugin_config_recovery_required', 'plugin_config_recovery_required']);
 });

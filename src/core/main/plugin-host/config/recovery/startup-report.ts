@@ -1,10 +1,11 @@
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
+import type { AgentGatewaySourceComposition } from '../catalog/gateway-source.ts';
 
 export interface ConfigStartupRecovery {
   /** Of the system's vault. */
   readonly protectedStorage: 'available' | 'unavailable';
   /** Absent in a product without a gateway: nothing is missing then. */
-  readonly agentGateway: { readonly status: string } | null;
+  readonly agentGateway: Pick<AgentGatewaySourceComposition, 'status' | 'initialize'> | null;
   readonly recovery: {
     /** Nobody can say which targets are safe to change. */
     readonly blockedAll: boolean;
@@ -13,10 +14,12 @@ export interface ConfigStartupRecovery {
 }
 
 /** One failure for all that an earlier run left unfinished. */
-export function reportMainPluginConfigStartupRecovery(
+export async function reportMainPluginConfigStartupRecovery(
   { protectedStorage, agentGateway, recovery }: ConfigStartupRecovery,
   reportFailure: (failure: FailureInput) => void,
-): void {
+): Promise<void> {
+  // Until its credentials are read, the gateway is neither there nor missing.
+  await agentGateway?.initialize();
   const isComplete =
     protectedStorage !== 'unavailable' &&
     agentGateway?.status !== 'unavailable' &&

@@ -65,6 +65,14 @@ test('a staged draft comes back with a refusal, an abort or an undelivered begin
   expect(host.store.get('notes:token', 'machine')).toBe('sesame');
 });
 
+test('a setting for the wrong layer ends its transaction, so that the session can begin another at once', async () => {
+  const { states, call, begin } = openSession();
+  const transaction = await begin();
+  await call('txSecretApply', transaction, CHANGE);
+  await expect(call('txSetSetting', transaction, 'a', 1, 'machine')).rejects.toThrow('in the project layer');
+  expect([typeof (await begin()), states]).toEqual(['object', ['staged', 'returned']]);
+});
+
 test('a foreign caller, a wrong revision and a draft without a gesture leave the transaction open; the session’s end does not', async () => {
   const { host, session, states, call, callAs, begin } = openSession();
   const transaction = (await begin()) as object;

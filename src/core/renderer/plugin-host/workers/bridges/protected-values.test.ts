@@ -304,7 +304,8 @@ test.each([
   ['a failed commit', ['commit', 'returned']],
   ['an abort', ['abort', 'returned']],
   ['its deadline', ['abort', 'returned']],
-  ['the host’s forgetting it', ['returned']],
+  ['invalid_storage_tx_ref', ['returned']],
+  ['plugin_scope_refused', ['returned']],
 ])('a storage transaction that ends by %s', async (end, expected) => {
   const happened: string[] = [];
   const { registry, api } = createTestGeneration({
@@ -325,8 +326,10 @@ test.each([
   let code: unknown;
   if (end.endsWith('commit')) code = await commit();
   if (end === 'an abort') await abortWorkerStorageTx(...owner, ref);
-  if (end.includes('host'))
-    await codeOf(underTransaction(registry, ref, () => Promise.reject(new Error('invalid_storage_tx_ref'))));
+  if (end.includes('_')) {
+    await codeOf(underTransaction(registry, ref, () => Promise.reject(new Error(`${end}: told by the host`))));
+    expect(registry.count('StorageTxRef')).toBe(0);
+  }
   await clock.advance(PLUGIN_STORAGE_TX_LIMITS.deadlineMs);
   expect(code).toBe(end === 'a failed commit' ? 'storage_quota_exceeded' : undefined);
   expect([await abortWorkerStorageTx(...owner, ref), await commit()]).toEqual([false, 'invalid_storage_tx_ref']);

@@ -24,6 +24,9 @@ interface Transaction {
   readonly returnDrafts: TakeDrafts | undefined;
 }
 
+/** With these the host has ended the transaction: it no longer knows it, or a setting was meant for the wrong layer. */
+const ENDED = /\b(?:invalid_storage_tx_ref|plugin_scope_refused)\b/;
+
 /** A failure loses its class on the way from the host; its code is found again in its text. */
 export function normalized(error: unknown): unknown {
   const text = failureText(error);
@@ -100,8 +103,7 @@ export async function underTransaction<Result>(
   try {
     return await ask(() => call(payload.txId));
   } catch (error) {
-    const isGone = error instanceof Error && 'code' in error && error.code === 'invalid_storage_tx_ref';
-    if (isGone && registry.release(KIND, ref)) giveBack(payload);
+    if (ENDED.test(failureText(error)) && registry.release(KIND, ref)) giveBack(payload);
     throw error;
   }
 }

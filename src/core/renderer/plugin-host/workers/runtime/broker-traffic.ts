@@ -29,6 +29,11 @@ export interface PluginBrokerTrafficPorts {
 
 type BrokerCall = PluginMessage<'broker-call'>;
 
+/** The file system's own texts begin with their code and name the host's path: a plugin learns the code alone. */
+function withoutPath(text: string, code: unknown): string {
+  return typeof code === 'string' && /^E[A-Z0-9]+$/.test(code) && text.startsWith(`${code}: `) ? code : text;
+}
+
 /** Admits a worker's broker calls by its windows, runs each under its deadline, and answers each once. */
 export class PluginBrokerTraffic {
   readonly calls: PluginWorkerBrokerCalls;
@@ -108,7 +113,7 @@ export class PluginBrokerTraffic {
     }
     if (outcome.status === 'rejected') {
       const { code } = (outcome.reason ?? {}) as { code?: unknown };
-      if (isAwaited) this.#refuse(requestId, { message: pluginErrorText(outcome.reason), code });
+      if (isAwaited) this.#refuse(requestId, { message: withoutPath(pluginErrorText(outcome.reason), code), code });
       return;
     }
     const { value, serviceResult } = outcome.value;

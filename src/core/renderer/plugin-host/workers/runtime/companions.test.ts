@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { PluginCallTokenLedger } from '#core/shared/plugin-api/failures/token-ledger.ts';
+import { PluginBrokerTraffic } from './broker-traffic.ts';
 import { type PluginComputeRealm, PluginComputeWorkers } from './compute-workers.ts';
+import type { PluginWorkerRuntimeOptions } from './contract.ts';
 import { PluginRuntimeReadiness } from './readiness.ts';
 import { createWorkerRuntimeReports } from './reports.ts';
 import { openPluginResourceText } from './resource-text.ts';
@@ -48,6 +51,28 @@ test('compute workers: a late one is stopped, a stopped one is not missed, and s
   await compute.start('sum');
   start.mock.lastCall![1]('crashed');
   expect([compute.isRunning('sum'), onGone.mock.calls]).toEqual([false, [['sum', 'crashed']]]);
+});
+
+test.each([
+  ['ENOSPC', "ENOSPC: no space left on device, open '/home/person/ledger.json'", 'ENOSPC'],
+  ['ledger_limit_exceeded', 'ledger_limit_exceeded: too large', 'ledger_limit_exceeded: too large'],
+])('a plugin hears of a failure with %s by its text, but of no path', async (code, message, error) => {
+  const post = vi.fn();
+  const clock = createTestClock();
+  const ports = {
+    clock,
+    tokens: new PluginCallTokenLedger(),
+    wire: ['agents.ledger.read'],
+    post,
+    protocolFailure: post,
+  };
+  const broker = { call: () => Promise.reject(Object.assign(new Error(message), { code })) };
+  const options = { plugin: { id: 'sample' }, broker } as unknown as PluginWorkerRuntimeOptions;
+  const call = { type: 'broker-call', requestId: 'r', method: 'agents.ledger.read', args: [] } as const;
+  new PluginBrokerTraffic(options, ports).call(call as unknown as Parameters<PluginBrokerTraffic['call']>[0]);
+  await vi.waitFor(() =>
+    expect(post).toHaveBeenCalledWith(expect.objectContaining({ requestId: 'r', ok: false, error })),
+  );
 });
 
 test('refusals of one kind share a row of the journal, and a failed command is shown', () => {

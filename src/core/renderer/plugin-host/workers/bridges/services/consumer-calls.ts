@@ -62,7 +62,8 @@ export interface ConsumerCallPorts {
     parent: string | undefined,
     deadline: number,
   ): AdmittedPluginServiceCall;
-  apiFor(call: ConsumerCall): Promise<PluginServiceApi>;
+  /** A promise only where the provider has to start first. */
+  apiFor(call: ConsumerCall): PluginServiceApi | Promise<PluginServiceApi>;
 }
 
 /** The key of a binding in all tallies: a provider that has started anew is another. */
@@ -176,6 +177,8 @@ export class WorkerConsumerCalls {
 
   /** A provider that has to start first takes its time from the call's own, and the call can be given up meanwhile. */
   async #apiInTime(asked: ConsumerCall, caller: AbortSignal): Promise<PluginServiceApi> {
+    const starting = this.#ports.apiFor(asked);
+    if (!(starting instanceof Promise)) return starting;
     const { signal, release } = openCallSignal({
       clock: this.#clock,
       deadlineAt: asked.deadline,
@@ -185,7 +188,7 @@ export class WorkerConsumerCalls {
     const ended = Promise.withResolvers<never>();
     signal.addEventListener('abort', () => ended.reject(signal.reason), { once: true });
     try {
-      const api = await Promise.race([this.#ports.apiFor(asked), ended.promise]);
+      const api = await Promise.race([starting, ended.promise]);
       signal.throwIfAborted();
       return api;
     } finally {

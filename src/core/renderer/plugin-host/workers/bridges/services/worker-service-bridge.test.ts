@@ -1,11 +1,15 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { definePluginServiceContract } from '#contracts/plugin-api/services/contract.ts';
+import { compileServiceWireContract } from '#contracts/plugin-api/services/wire/contract.ts';
 import type { PluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { declaredServices } from '#core/shared/plugin-api/services/testing/road-worker.ts';
 import { serviceBindings } from '../../../services/consumer-apis.ts';
-import type { PluginServiceApi, ServiceWatcher } from '../../../services/contract.ts';
+import type { PluginServiceApi, PluginServicesFacade, ServiceWatcher } from '../../../services/contract.ts';
 import type { BridgeServicesFacade } from './contract.ts';
+import { createLegacyWorkerServiceBridge } from './legacy-bridge.ts';
 import { WorkerServiceBridge } from './worker-service-bridge.ts';
 
 function bridgeWith(facade: Partial<BridgeServicesFacade>) {
@@ -93,9 +97,48 @@ test('what a call has opened is closed when its result does not reach the worker
     contract,
     lifetime: { isActive: yes },
   } as unknown as Parameters<typeof serviceBindings.set>[1]);
-  const { bridge } = bridgeWith({ getService: () => api });
+  const { bridge, clock } = bridgeWith({ getService: () => api });
+  const timers = vi.spyOn(clock, 'after');
   const opened = (await bridge.call('notes', 1, 'open', [])) as PluginWorkerValue;
   expect([bridge.capacityHolds(), ended]).toEqual([['handle'], []]);
+  // The call's own: its provider has nothing to start.
+  expect(timers).toHaveBeenCalledOnce();
   bridge.runtimeOptions.onUndeliveredServiceResult(opened);
   await expect.poll(() => [bridge.capacityHolds(), ended]).toEqual([[], ['notes']]);
+});
+
+test('a worker has a bridge only where it needs one, and one that is gone serves nobody', async () => {
+  const text = { type: 'string' };
+  const asset = compileServiceWireContract({
+    schemaVersion: 1,
+    name: 'sample.notes',
+    consumerVersion: 1,
+    operations: {
+      read: {
+        effect: 'read',
+        request: text,
+        response: text,
+        limits: { requestBytes: 64, responseBytes: 64 },
+        timeoutMs: 1000,
+      },
+    },
+  });
+  const provideServices = vi.fn<PluginServicesFacade['provideServices']>((_plugin, all) =>
+    all.map(() => ({ dispose: () => undefined })),
+  );
+  const facade = { provideServices } as unknown as PluginServicesFacade;
+  const bridgeOf = (isNative: boolean, provides: Parameters<typeof declaredServices>[0]['provides'] = []) => {
+    const options = { pluginId: 'notes', tier: 'standard', ...declaredServices({ id: 'notes', provides }) } as const;
+    return createLegacyWorkerServiceBridge(isNative, options, facade, () => null);
+  };
+  const notes = [{ asset, operations: {} }];
+  expect([bridgeOf(false), bridgeOf(true, notes)]).toEqual([null, null]);
+
+  const { provided } = bridgeOf(false, notes)!;
+  provided.provide('sample.notes', 1, ['read']);
+  provided.commit();
+  const [service] = provideServices.mock.lastCall![1];
+  const gone = 'Plugin worker is not active';
+  await expect((service!.api as { read(text: string): Promise<string> }).read('a')).rejects.toThrow(gone);
+  expect(() => service!.adoptLocalHandle!({ handle: 'h', revision: 'r' } as PluginRef)).toThrow(gone);
 });

@@ -20,7 +20,7 @@ import type {
 } from '../../../services/contract.ts';
 import type { PluginWorkerRuntimeOptions } from '../../runtime/contract.ts';
 import { type ConsumerCall, WorkerConsumerCalls } from './consumer-calls.ts';
-import type { WorkerServiceBridgeOptions } from './contract.ts';
+import type { BridgeServicesFacade, WorkerServiceBridgeOptions } from './contract.ts';
 import { FollowedServices } from './followed-services.ts';
 import { ProvidedOperations } from './provided-operations.ts';
 import { WorkerProvidedServices } from './provided-services.ts';
@@ -225,12 +225,19 @@ export class WorkerServiceBridge {
     await Promise.all(closing);
   }
 
-  /** The selected provider's API; of several, the one that the call names. A provider that waits is started first. */
-  async #apiFor({ requirement, control }: ConsumerCall): Promise<PluginServiceApi> {
+  /** A provider that waits is started first. */
+  #apiFor(call: ConsumerCall): PluginServiceApi | Promise<PluginServiceApi> {
+    const { id, minVersion } = call.requirement;
+    const current = () => this.#options.facade.getService(this.#options.pluginId, id, minVersion);
+    const running = current();
+    if (running) return this.#selected(call, running);
+    return this.pull(id).then((isStarted) => this.#selected(call, isStarted ? current() : null));
+  }
+
+  /** The selected provider's API; of several, the one that the call names. */
+  #selected({ requirement, control }: ConsumerCall, answer: ReturnType<BridgeServicesFacade['getService']>) {
     const { facade, pluginId } = this.#options;
     const { id, minVersion, selection } = requirement;
-    const current = () => facade.getService(pluginId, id, minVersion);
-    const answer = current() ?? ((await this.pull(id)) ? current() : null);
     const status = facade.serviceStatus?.(pluginId, id, minVersion);
     if (!answer) {
       const reason = status?.reason ?? 'provider_unavailable';

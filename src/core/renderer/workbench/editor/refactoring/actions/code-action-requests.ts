@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspCommand } from '#contracts/shared/lsp/items.ts';
+import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { positionAtOffset } from '../../base/text/positions.ts';
 import { messageOf } from '../written-edits.ts';
@@ -10,6 +11,15 @@ import { isOfKind } from './refactorings.ts';
 export interface OfferedActions {
   readonly document: LspDocument | null;
   readonly actions: readonly CodeAction[];
+}
+
+/** What all requests about one place of a text share. */
+export interface ActionPlace {
+  readonly document: LspDocument;
+  readonly range: LspRange;
+  readonly diagnostics: readonly unknown[];
+  /** Whether the editor still shows that text. */
+  isCurrent(): boolean;
 }
 
 const TRIGGER = { invoked: 1, automatic: 2 };
@@ -33,11 +43,16 @@ export class CodeActionRequests {
     quiet = false,
     whole = false,
   ): Promise<OfferedActions> {
+    const place = await this.place(tabId, offset, whole);
+    return { document: place?.document ?? null, actions: place ? await this.actionsAt(place, route, only, quiet) : [] };
+  }
+
+  /** Null for an editor that no language server serves. */
+  protected async place(tabId: string, offset?: number, whole = false): Promise<ActionPlace | null> {
     const { ports } = this;
     const view = ports.presentation.resolve(tabId)?.editor.view;
     const document = ports.documentContext(tabId);
-    const none = { document, actions: [] };
-    if (!view || !document) return none;
+    if (!view || !document) return null;
     const { doc, selection } = view.state;
     const isCurrent = (): boolean =>
       view.state.doc === doc &&
@@ -47,18 +62,27 @@ export class CodeActionRequests {
     const at = offset ?? main.head;
     const [from, to] = whole ? [0, doc.length] : main.empty ? [at, at] : [main.from, main.to];
     const diagnostics = (await ports.diagnosticsAt(view, from, isCurrent)) ?? [];
+    const range = { start: positionAtOffset(doc, from), end: positionAtOffset(doc, to) };
+    return { document, range, diagnostics, isCurrent };
+  }
+
+  protected async actionsAt(
+    { document, range, diagnostics, isCurrent }: ActionPlace,
+    route: CodeActionRoute,
+    only: readonly string[],
+    quiet: boolean,
+  ): Promise<readonly CodeAction[]> {
     // The host keeps one request for each file and route: the light bulb's would end the person's.
     if (quiet) while (this.#invoked.size > 0) await Promise.allSettled(this.#invoked);
-    if (!isCurrent()) return none;
-    const range = { start: positionAtOffset(doc, from), end: positionAtOffset(doc, to) };
+    if (!isCurrent()) return [];
     const context = { diagnostics, only, triggerKind: quiet ? TRIGGER.automatic : TRIGGER.invoked };
     const params = { method: 'textDocument/codeAction', route, range, extra: { context } } as const;
     // A linter that can't run says so by itself, and the other fixes are there.
-    const asking = ports.request(document, params, { quiet: quiet || route === 'lint' });
+    const asking = this.ports.request(document, params, { quiet: quiet || route === 'lint' });
     if (!quiet) this.#invoked.add(asking);
     const answer = await asking.finally(() => this.#invoked.delete(asking));
-    if (!isCurrent() || !Array.isArray(answer)) return none;
-    return { document, actions: answer.filter(isCodeAction).filter((action) => wasAskedFor(action, route, only)) };
+    if (!isCurrent() || !Array.isArray(answer)) return [];
+    return answer.filter(isCodeAction).filter((action) => wasAskedFor(action, route, only));
   }
 
   /** Applies an action's edit and runs its command, if the editor still has the text of `document`. */

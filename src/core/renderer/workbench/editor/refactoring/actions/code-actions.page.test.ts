@@ -20,6 +20,7 @@ function setUp(offered: readonly unknown[], outcome: ReviewOutcome = 'applied', 
     if (method === 'workspace/executeCommand' && extra?.['command'] === 'fails') throw new Error('no such command');
     return method === 'codeAction/resolve' ? { ...(extra!['item'] as CodeAction), edit: 'resolved' } : offered;
   });
+  const diagnosticsAt = vi.fn(async () => []);
   const actions = new RefactorCodeActions({
     presentation: {
       resolve: () => ({ filePath: '/p/a.ts', editor }),
@@ -33,14 +34,14 @@ function setUp(offered: readonly unknown[], outcome: ReviewOutcome = 'applied', 
     documentContext: () => ({ filePath: '/p/a.ts', languageId: 'ts', text: editor.getDoc(), workspaceFolders: [] }),
     hasLinterFixes: () => hasLinterFixes,
     request,
-    diagnosticsAt: async () => [],
+    diagnosticsAt,
     lightbulb: () => [],
     async renameInline() {
       const { from, to } = editor.view.state.selection.main;
       seen.renamed = editor.view.state.sliceDoc(from, to);
     },
   });
-  return { editor, actions, request, seen };
+  return { editor, actions, request, diagnosticsAt, seen };
 }
 
 test('refactorings stand in groups; what was not asked for is left out, and what is off says why', async () => {
@@ -61,12 +62,13 @@ test('refactorings stand in groups; what was not asked for is left out, and what
 });
 
 test("a linter's fixes stand beside the others, and are carried out by the linter", async () => {
-  const { actions, request, seen } = setUp([], 'applied', true);
+  const { actions, request, diagnosticsAt, seen } = setUp([], 'applied', true);
   request.mockImplementation(async (_document, { method, route }) =>
     method === 'textDocument/codeAction' ? [{ title: `From ${route}`, command: 'fix' }] : null,
   );
   await actions.show('tab', 'quickfix');
   expect(seen.menu).toMatchObject([{ label: '💡 From code-actions' }, { label: '💡 From lint' }]);
+  expect(diagnosticsAt).toHaveBeenCalledOnce();
   (seen.menu[1] as MenuCommand).action();
   await vi.waitFor(() =>
     expect(request.mock.lastCall![1]).toMatchObject({ method: 'workspace/executeCommand', route: 'lint' }),

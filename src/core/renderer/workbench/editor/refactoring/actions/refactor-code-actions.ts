@@ -5,7 +5,7 @@ import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { COMMAND_LABEL_KEYS } from '#core/shared/settings/commands.ts';
 import type { MenuCommand, MenuEntry } from '../../../../ui/menus/context-menu.ts';
 import { messageOf } from '../written-edits.ts';
-import { CodeActionRequests } from './code-action-requests.ts';
+import { CodeActionRequests, type ActionPlace } from './code-action-requests.ts';
 import type { CodeAction, CodeActionMenuKind, CodeActionRoute } from './contract.ts';
 import { extractedNameSpan } from './extracted-name.ts';
 import { GROUPS, KINDS, matchesRefactoring, refactoringGroup, type DedicatedRefactoring } from './refactorings.ts';
@@ -34,16 +34,17 @@ const MENU_INSET_PX = 40;
 /** The light bulb, the menus of fixes and refactorings, and the commands that choose a refactoring by themselves. */
 export class RefactorCodeActions extends CodeActionRequests {
   extensionsFor(tabId: string): Extension {
-    const hasEnabled = async (kind: CodeActionMenuKind): Promise<boolean> => {
-      const offers = await this.#offers(tabId, kind, undefined, true);
+    const hasEnabled = async (place: ActionPlace | null, kind: CodeActionMenuKind): Promise<boolean> => {
+      const offers = await this.#offers(place, kind, true);
       return offers.some(({ action }) => !action.disabled);
     };
     const assistantAvailable = (view: EditorView): boolean => this.#aiEntries(tabId, view).some((one) => one !== 'sep');
     return this.ports.lightbulb({
       createAssistantEntry: this.ports.presentation.createAssistantEntry,
       assistantAvailable,
-      async query(view) {
-        const [fix, refactor] = await Promise.all([hasEnabled('quickfix'), hasEnabled('refactor')]);
+      query: async (view) => {
+        const place = await this.place(tabId);
+        const [fix, refactor] = await Promise.all([hasEnabled(place, 'quickfix'), hasEnabled(place, 'refactor')]);
         return { fix, refactor, ai: assistantAvailable(view), view };
       },
       show: (view, kind) => {
@@ -58,7 +59,7 @@ export class RefactorCodeActions extends CodeActionRequests {
     const view = this.#viewOf(tabId);
     if (!view) return;
     const isCurrent = this.#current(tabId, view);
-    const offers = await this.#offers(tabId, kind, offset);
+    const offers = await this.#offers(await this.place(tabId, offset), kind);
     if (!isCurrent()) return;
     const entryOf = ({ action, document, route }: Offer): MenuCommand => ({
       label: `${kind === 'refactor' ? '◇' : '\u{1F4A1}'} ${action.title}`,
@@ -122,13 +123,14 @@ export class RefactorCodeActions extends CodeActionRequests {
   }
 
   /** What all servers offer that are asked for this menu. */
-  async #offers(tabId: string, kind: CodeActionMenuKind, offset?: number, quiet = false): Promise<Offer[]> {
-    const filePath = this.ports.presentation.resolve(tabId)?.filePath;
-    const asksLinter = kind === 'quickfix' && filePath !== undefined && this.ports.hasLinterFixes(filePath);
+  async #offers(place: ActionPlace | null, kind: CodeActionMenuKind, quiet = false): Promise<Offer[]> {
+    if (!place) return [];
+    const { document } = place;
+    const asksLinter = kind === 'quickfix' && this.ports.hasLinterFixes(document.filePath);
     const routes: readonly CodeActionRoute[] = asksLinter ? [ROUTES[kind], 'lint'] : [ROUTES[kind]];
     const asked = routes.map(async (route) => {
-      const { document, actions } = await this.actions(tabId, route, [kind], offset, quiet);
-      return document ? actions.map((action) => ({ action, document, route })) : [];
+      const actions = await this.actionsAt(place, route, [kind], quiet);
+      return actions.map((action) => ({ action, document, route }));
     });
     return (await Promise.all(asked)).flat();
   }

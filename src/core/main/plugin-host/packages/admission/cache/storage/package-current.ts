@@ -47,7 +47,11 @@ export function createCapturedPluginRuntimeCurrent<
     const turn = observationTurn();
     const memo = memos.get(captured);
     if (memo?.installationId === installationId && ports.installation(id) === installationId) {
-      if (memo.turn === turn || (memo.stands() && captured.currentDirectory(observer) !== null)) return true;
+      if (memo.turn === turn) return true;
+      if (memo.stands() && captured.currentDirectory(observer) !== null) {
+        memo.turn = turn;
+        return true;
+      }
     }
     memos.delete(captured);
     const { value, stands } = recordWatchedObservations(() =>

@@ -111,12 +111,13 @@ test("a runtime's verdict is asked again only after a change, and never stands f
       return state.runs ? { runtime: {} } : { runtime: null, fenceReason: 'switched-off' };
     },
   });
-  const captured = { currentDirectory: () => directory };
+  const captured = { currentDirectory: vi.fn(() => directory) };
   const fences: string[] = [];
   const check = () => isCurrent('sample', captured, 'one', (reason) => fences.push(reason));
   expect([check(), check()]).toEqual([true, true]);
   await new Promise(setImmediate);
-  expect([check(), state.asked]).toEqual([true, 1]);
+  expect([check(), check(), state.asked]).toEqual([true, true, 1]);
+  expect(captured.currentDirectory).toHaveBeenCalledOnce();
   state.runs = false;
   endObservationTurn();
   expect(check()).toBe(false);
