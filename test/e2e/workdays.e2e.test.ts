@@ -16,7 +16,14 @@ const openProject = projectsInTurn((folder) => startWithOurNode(folder));
 const TYPESCRIPT = {
   'package.json': JSON.stringify({ type: 'module', devDependencies: { vitest: '*', '@vitest/coverage-v8': '*' } }),
   'tsconfig.json': JSON.stringify({
-    compilerOptions: { strict: true, module: 'nodenext', noEmit: true, allowImportingTsExtensions: true },
+    compilerOptions: {
+      strict: true,
+      module: 'nodenext',
+      noEmit: true,
+      allowImportingTsExtensions: true,
+      lib: ['es2022'],
+      types: ['node'],
+    },
     include: ['src'],
   }),
   'src/tides.ts': `export interface Tide {
