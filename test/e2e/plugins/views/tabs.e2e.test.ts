@@ -278,9 +278,7 @@ test('the tabs and the unsaved texts of two plugins and a notebook are back afte
   }
   // At once: nothing has had the time to be stored by itself, and the last key has not reached the notebook's text.
   await typeIntoCell(0, '!');
-  await application.person.close((await application.person.windows())[0]!);
-  expect(await application.ended()).toBe(0);
-  await application.start();
+  await application.restart();
   await showsQueries('select Almanac', 'select Logbook');
   await showsCells('from elsewhere!');
   await expect.poll(runs, patience).toBe(2);
