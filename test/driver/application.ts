@@ -14,6 +14,7 @@ import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
 import { evaluateEarly, joinBrowser } from './browser-connection.ts';
 import { Editing } from './editing.ts';
+import { quickStart } from '../quick-start/preload.mjs';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
 import { endProcesses, processesWith } from './processes.ts';
@@ -167,6 +168,7 @@ export class Application implements AsyncDisposable {
           GOCACHE: process.env['GOCACHE'] ?? join(homedir(), '.cache/go-build'),
           DISPLAY: this.#display.name,
           VORN_E2E: '1',
+          ...quickStart(),
           ...environment,
         },
         stdio: ['ignore', 'pipe', 'pipe'],
@@ -272,6 +274,21 @@ export class Application implements AsyncDisposable {
     mkdirSync(pictures, { recursive: true });
     await page.screenshot({ path });
     return path;
+  }
+
+  /** Closes its only window as a person does, and the application with it. Answers the exit status. */
+  async close(): Promise<number | null> {
+    const [window] = await this.person.windows();
+    await this.person.close(window!);
+    return await this.ended();
+  }
+
+  /** Closes it, and starts it again with what it has stored. */
+  async restart(): Promise<void> {
+    const status = await this.close();
+    if (status !== 0) throw new Error(`The application ended with ${status}.\n${this.output}`);
+    await this.kill();
+    await this.start();
   }
 
   /** Answers the host's exit status. */
