@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './test/longest-first.ts';
+import { pageTests } from './test/page-tests.ts';
 import { workerBundles } from './test/worker-bundles.ts';
 
 /** The installed browser: page tests run in the one that people use. */
@@ -75,7 +76,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [workerBundles()],
+        plugins: [pageTests(), workerBundles()],
         test: {
           name: 'page',
           setupFiles: ['test/patience.ts'],
