@@ -34,7 +34,7 @@ const LONGEST = [
   'test/e2e/plugins/views/content.e2e.test.ts',
   'test/e2e/plugins/views/tabs.e2e.test.ts',
   'test/e2e/agents/assistants.e2e.test.ts',
-  'test/e2e/day.e2e.test.ts',
+  'test/e2e/first-day.e2e.test.ts',
   'test/plugins/agent-copies.e2e.test.ts',
   'test/e2e/workdays.e2e.test.ts',
   'test/e2e/plugins/product-services.e2e.test.ts',

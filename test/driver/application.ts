@@ -278,6 +278,21 @@ export class Application implements AsyncDisposable {
     return path;
   }
 
+  /** Closes its only window as a person does, and the application with it. Answers the exit status. */
+  async close(): Promise<number | null> {
+    const [window] = await this.person.windows();
+    await this.person.close(window!);
+    return await this.ended();
+  }
+
+  /** Closes it, and starts it again with what it has stored. */
+  async restart(): Promise<void> {
+    const status = await this.close();
+    if (status !== 0) throw new Error(`The application ended with ${status}.\n${this.output}`);
+    await this.kill();
+    await this.start();
+  }
+
   /** Answers the host's exit status. */
   async ended(): Promise<number | null> {
     const { host } = this;

@@ -8,6 +8,7 @@ interface ServedRequest {
   readonly path: string;
   readonly body: string;
   readonly authorization: string | undefined;
+  readonly cookie: string | undefined;
 }
 
 export interface LocalService {
@@ -17,10 +18,11 @@ export interface LocalService {
   readonly connections: () => number;
 }
 
-/** A web service on loopback that remembers what it was sent. It ends with the test. */
+/** A web service on loopback that remembers what it was sent. `atEnd` is told how to end it. */
 export async function startLocalService(
   answer: (path: string, response: ServerResponse) => unknown = (_path, response) => response.end('{}'),
   host = '127.0.0.1',
+  atEnd: (end: () => void) => void = onTestFinished,
 ): Promise<LocalService> {
   const requests: ServedRequest[] = [];
   let connections = 0;
@@ -28,14 +30,15 @@ export async function startLocalService(
     const path = request.url ?? '';
     text(request)
       .then((body) => {
-        requests.push({ path, body, authorization: request.headers.authorization });
+        const { authorization, cookie } = request.headers;
+        requests.push({ path, body, authorization, cookie });
         return answer(path, response);
       })
       .catch(() => response.destroy());
   });
   server.on('connection', () => (connections += 1));
   await once(server.listen(0, host), 'listening');
-  onTestFinished(() => server.close().closeAllConnections());
+  atEnd(() => server.close().closeAllConnections());
   const { port } = server.address() as AddressInfo;
   return { origin: `http://${host}:${port}`, requests, connections: () => connections };
 }

@@ -77,6 +77,11 @@ export function openPlugins({ page }: Application): Promise<void> {
   return page.locator('[data-pinned=plugins]').click();
 }
 
+/** What the list of plugins shows of one. */
+export function cardOf({ page }: Application, id: string): Locator {
+  return page.locator(`.plugin-card[data-plugin="${id}"]`);
+}
+
 /** Calls the host as the window does for a plugin. A refusal is answered as its code and text. */
 export function callerFor({ page }: Application, pluginId: string) {
   return (method: keyof HostApi, ...values: unknown[]) =>

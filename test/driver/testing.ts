@@ -2,6 +2,7 @@ import { delimiter, dirname } from 'node:path';
 import { expect } from 'vitest';
 import { type Application, type ApplicationOptions, startApplication } from './application.ts';
 import { Editing } from './editing.ts';
+import { chooseToolchain } from './toolchains.ts';
 
 /** The runners of tests need a newer Node than the machine may have: with this the person's Node is ours. */
 export const OUR_NODE = { PATH: [dirname(process.execPath), process.env['PATH']].join(delimiter) };
@@ -40,10 +41,7 @@ export function testing(application: Application) {
     async showView() {
       if (!(await view.isVisible())) await page.getByRole('button', { name: 'Testing', exact: true }).click();
     },
-    async chooseToolchain(name: string | RegExp) {
-      await page.getByPlaceholder('Choose a toolchain').waitFor();
-      await page.getByRole('option', { name }).first().click();
-    },
+    chooseToolchain: (name: string | RegExp) => chooseToolchain(application, name),
     async rowAction(name: string, action: string) {
       const button = row(name).getByRole('button', { name: action, exact: true });
       const offered = async (): Promise<boolean> => {

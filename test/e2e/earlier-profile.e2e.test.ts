@@ -59,8 +59,7 @@ test(
     // However often it is closed, the window comes back where it was.
     async function startAnew(...parameters: string[]): Promise<void> {
       const place = await placeOfWindow();
-      await person.close((await person.windows())[0]!);
-      expect(await application.ended()).toBe(0);
+      expect(await application.close()).toBe(0);
       expect(storedSession(application)).toContain('select tides');
       await application.kill();
       await application.start(...parameters);

@@ -19,7 +19,7 @@ const running = startOnce(async () => {
       'project/kept.txt': 'two\n',
       'project/damaged.txt': 'one\n',
       'project/rounds.txt': '',
-      'project/title.md': '# Title',
+      'project/title.toml': '# Title',
       ...Object.fromEntries(HOSTILE_NAMES.map((name) => [`project/${name}`, 'x'])),
     }),
     'project',
@@ -157,7 +157,7 @@ test('when the browser’s network process dies, saving goes on and nothing is l
 
   await expect.poll(() => existsSync(join(folder, 'lives'))).toBe(true);
   // Code that is loaded at its first use still comes.
-  await editing.open('title.md');
+  await editing.open('title.toml');
   await editing.text.locator('span').first().waitFor();
   expect(await page.evaluate('globalThis.isSameDocument')).toBe(true);
 });

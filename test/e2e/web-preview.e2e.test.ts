@@ -1,12 +1,10 @@
-import { once } from 'node:events';
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { basename, join, resolve } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { freePort } from '../driver/free-port.ts';
+import { startLocalService } from '../driver/local-service.ts';
 import { endProcesses, pageProcesses } from '../driver/processes.ts';
 import { openShell, patience, shellHome } from '../driver/shell-terminal.ts';
 import { startOnce } from '../driver/start-once.ts';
@@ -173,16 +171,14 @@ test(
   'a page follows a split, stays below the palette, and comes back from a loop and a kill',
   { timeout: 300_000 },
   async () => {
-    const requests: string[] = [];
-    const server = createServer(({ url = '' }, response) => {
-      requests.push(url);
+    const service = await startLocalService((path, response) => {
       response.writeHead(200, { 'content-type': 'text/html' });
-      response.end(`<body style="background: #fed"><h1>${url}</h1><input><a href="/next">next</a>
+      response.end(`<body style="background: #fed"><h1>${path}</h1><input><a href="/next">next</a>
       <script>fetch('/ran')</script>`);
-    });
-    await once(server.listen(0), 'listening');
-    onTestFinished(() => server.close().closeAllConnections());
-    const site = `http://localhost:${(server.address() as AddressInfo).port}/`;
+    }, 'localhost');
+    const site = `${service.origin}/`;
+    let seen = 0;
+    const requests = () => service.requests.slice(seen).map(({ path }) => path);
     const { page, application, browserAsked, startAnew } = await running();
     application.changeSettings({ theme: 'light-modern', language: 'ru' });
     await page.locator('html[lang=ru]').waitFor();
@@ -197,9 +193,9 @@ test(
         .catch(() => null);
     const renderers = () => pageProcesses(application.home);
     async function expectLoad(act: () => Promise<unknown>): Promise<void> {
-      requests.length = 0;
+      seen = service.requests.length;
       await act();
-      await expect.poll(() => requests, patience).toContain('/ran');
+      await expect.poll(requests, patience).toContain('/ran');
       await expect.poll(() => pane.locator('.web-preview-status').textContent(), patience).toBe('');
     }
     await page.evaluate('globalThis.isSameDocument = true');
@@ -245,7 +241,7 @@ test(
     await expect.poll(heading, patience).toBe('/next');
     await shown().locator('input').click();
     await expectLoad(() => application.person.press('F5'));
-    expect(requests).toContain('/next');
+    expect(requests()).toContain('/next');
 
     await pane.getByRole('textbox').fill('https://example.invalid/far');
     await page.keyboard.press('Enter');
@@ -259,15 +255,15 @@ test(
 
     // The driver gives the window up when a frame's process ends, so the keyboard presses Reload.
     async function reloadByKey(): Promise<void> {
-      requests.length = 0;
+      seen = service.requests.length;
       await application.person.press('space');
-      await expect.poll(() => requests, patience).toContain('/ran');
+      await expect.poll(requests, patience).toContain('/ran');
     }
     const others = renderers();
     await pane.getByRole('textbox').click();
     await page.keyboard.press('Shift+Tab');
     await shown().evaluate(`setInterval(() => { navigator.sendBeacon('/spins'); for (;;); }, 100)`);
-    await expect.poll(() => requests, patience).toContain('/spins');
+    await expect.poll(requests, patience).toContain('/spins');
     await reloadByKey();
 
     const fresh = renderers().filter((id) => !others.includes(id));

@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import type { Application } from '../driver/application.ts';
-import { openPanel, openPlugins } from '../driver/plugins.ts';
+import { cardOf, openPanel, openPlugins } from '../driver/plugins.ts';
 
 const SLOWLY = { timeout: 60_000 };
 
@@ -19,7 +19,7 @@ export class StatusPanel {
   }
 
   get #card() {
-    return this.#application.page.locator(`.plugin-card[data-plugin=${this.#id}]`);
+    return cardOf(this.#application, this.#id);
   }
 
   async show(): Promise<void> {

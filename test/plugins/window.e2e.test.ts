@@ -233,6 +233,5 @@ test('an installed plugin starts when it is switched on and again after the loss
   await switchTo(true);
   await expect.poll(processId).not.toBeNull();
 
-  await application.person.close((await application.person.windows())[0]!);
-  expect(await application.ended()).toBe(0);
+  expect(await application.close()).toBe(0);
 });

@@ -1,14 +1,14 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { delimiter, dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
+import { startLocalService } from '../../driver/local-service.ts';
 import { parentOf, processesWith } from '../../driver/processes.ts';
 import { projectsInTurn } from '../../driver/projects.ts';
+import { chooseToolchain, openToolchains } from '../../driver/toolchains.ts';
 import { lacks, program } from '../../program.ts';
 
 const TIDES = `function heightAt(hour: number) {
@@ -261,17 +261,14 @@ test.skipIf(process.arch !== 'x64' || lacks('cmake', 'make', 'gcc', 'libcHeaders
 );
 
 test('a page stops in the browser, in its file; Stop ends the browser', async () => {
-  const server = createServer(({ url }, response) =>
-    response.end(url === '/page.js' ? PAGE : '<!doctype html><script src="page.js"></script>'),
-  ).listen(0, '127.0.0.1');
-  onTestFinished(() => void server.close());
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  const mark = `--debugged-page=${port}`;
+  const { origin } = await startLocalService((path, response) =>
+    response.end(path === '/page.js' ? PAGE : '<!doctype html><script src="page.js"></script>'),
+  );
+  const mark = `--debugged-page=${new URL(origin).port}`;
   const { application, page, editing, output, breakAt, stoppedAt, variable } = await begin({
     type: 'chrome',
     request: 'launch',
-    url: `http://127.0.0.1:${port}/`,
+    url: `${origin}/`,
     webRoot: '${workspaceFolder}',
     runtimeArgs: ['--headless', '--no-sandbox', mark],
   });
@@ -288,13 +285,12 @@ test('a page stops in the browser, in its file; Stop ends the browser', async ()
 });
 
 test.skipIf(lacks('debugpy', 'systemPython'))('a Python file is debugged in the selected venv', async () => {
-  const { folder, page, editing, output, breakAt, stoppedAt } = await begin();
+  const { application, folder, page, editing, output, breakAt, stoppedAt } = await begin();
   const venv = join(folder, 'b/.venv');
   execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '--system-site-packages', venv]);
   await editing.open('main.py');
-  await page.locator('#statusbar').getByText('Toolchains ▾').click();
-  await page.getByRole('option', { name: /Python/ }).click();
-  await page.getByRole('option', { name: /b\/\.venv/ }).click();
+  await openToolchains(application, /Python/);
+  await chooseToolchain(application, /b\/\.venv/);
   await page.locator('#statusbar [title*="(b/.venv)"]').waitFor();
   await breakAt('done = True');
   await page.keyboard.press('F5');
@@ -333,10 +329,7 @@ test('a condition outlives the application; a launch file from the template stop
   await before.page.getByRole('button', { name: 'Create a launch file' }).click();
   await before.page.getByRole('option', { name: 'Node.js' }).click();
   await expect.poll(() => existsSync(launchFile) && readFileSync(launchFile, 'utf8')).toContain('"program": "${file}"');
-  await application.person.close((await application.person.windows())[0] as string);
-  await application.ended();
-  await application.kill();
-  await application.start();
+  await application.restart();
 
   const { page, editing, output, stoppedAt, variable, evaluate } = debugging(application);
   await editing.open('hours.js');

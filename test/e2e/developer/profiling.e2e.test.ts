@@ -19,6 +19,7 @@ import { commitAll, makeFolder } from '../../driver/fixture.ts';
 import { processesWith } from '../../driver/processes.ts';
 import { projectsInTurn } from '../../driver/projects.ts';
 import { startWithOurNode, WITHOUT_SERVERS } from '../../driver/testing.ts';
+import { chooseToolchain, openToolchains } from '../../driver/toolchains.ts';
 import { lacks, program } from '../../program.ts';
 
 const patience = { timeout: 60_000 };
@@ -57,10 +58,8 @@ function personAt(application: Application) {
     box,
     hotLines: page.locator('.cm-profile-hot-line:visible'),
     async selectToolchain(language: RegExp) {
-      await page.locator('#statusbar').getByText('Toolchains ▾').click();
-      await page.getByRole('option', { name: language }).click();
-      await page.getByPlaceholder('Choose a toolchain').waitFor();
-      await page.getByRole('option').filter({ visible: true }).first().click();
+      await openToolchains(application, language);
+      await chooseToolchain(application);
     },
     async ask(file: string) {
       await editing.open(file);
@@ -120,8 +119,7 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
   const { application, folder, page, box, hotLines, ask, confirm, openSource } = await begin();
 
   await ask('busy.js');
-  await page.getByPlaceholder('Choose a toolchain').waitFor();
-  await page.getByRole('option').filter({ visible: true }).first().click();
+  await chooseToolchain(application);
   await page.getByText('--cpu-prof-dir').waitFor();
   await application.takePicture('profile-confirm');
   await confirm('--cpu-prof-dir .vorn/profiles');
@@ -331,7 +329,6 @@ test('an endless program is stopped from the status bar, and by closing the wind
   expect(processesWith(name)).toEqual([]);
 
   await runs();
-  await application.person.close((await application.person.windows())[0] as string);
-  expect(await application.ended()).toBe(0);
+  expect(await application.close()).toBe(0);
   expect(processesWith(name)).toEqual([]);
 });

@@ -1,8 +1,6 @@
 /** What plugins start outside the window: tunnels, sidecars and tools. */
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, unlinkSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
@@ -14,7 +12,8 @@ import { type Application, startApplication } from '../../driver/application.ts'
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder } from '../../driver/fixture.ts';
 import { freePort } from '../../driver/free-port.ts';
-import { openPlugins, switchPlugin } from '../../driver/plugins.ts';
+import { startLocalService } from '../../driver/local-service.ts';
+import { cardOf, openPlugins, switchPlugin } from '../../driver/plugins.ts';
 import { startSecureService } from '../../driver/secure-service.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleDialler } from '../../plugins/dialler/package.ts';
@@ -30,10 +29,8 @@ const PROFILE = 'profile-0123456789ab-0123456789ab';
 
 /** A web server that only the other end of a tunnel is meant to reach. */
 async function startHarbour(atEnd: AtEnd): Promise<number> {
-  const server = createServer((_request, response) => response.end('harbour')).listen(0, '127.0.0.1');
-  atEnd(() => void server.close());
-  await new Promise((resolve) => server.once('listening', resolve));
-  return (server.address() as AddressInfo).port;
+  const { origin } = await startLocalService((_path, response) => response.end('harbour'), undefined, atEnd);
+  return Number(new URL(origin).port);
 }
 
 const said = (port: number): Promise<string> =>
@@ -166,13 +163,11 @@ function programAt(port: number): number {
   return Number(execFileSync(program('lsof'), ['-t', `-iTCP:${port}`, '-sTCP:LISTEN'], { encoding: 'utf8' }).trim());
 }
 
-const permission = ({ page }: Application) =>
-  page.locator('.plugin-card[data-plugin=ssh] [data-capability=network-tunnel]');
+const permission = (application: Application) => cardOf(application, 'ssh').locator('[data-capability=network-tunnel]');
 
 async function withdraw(application: Application): Promise<void> {
-  const { page } = application;
   await openPlugins(application);
-  await page.locator('.plugin-card[data-plugin=ssh]').getByText('Permissions', { exact: true }).click();
+  await cardOf(application, 'ssh').getByText('Permissions', { exact: true }).click();
   await permission(application).getByRole('button', { name: 'Revoke' }).click();
 }
 
@@ -292,8 +287,7 @@ test('a sidecar gets the root of a leased library, rests while it keeps dying, a
   const left = [pid, ...pids.slice(1)];
   expect(left.map(isProcessAlive)).toEqual([true, true, true]);
   const port = await openTunnel();
-  await application.person.close((await application.person.windows())[0]!);
-  expect(await application.ended()).toBe(0);
+  expect(await application.close()).toBe(0);
   expect([await said(port), keys()]).toEqual(['nobody', []]);
   await vi.waitFor(() => expect(left.filter(isProcessAlive)).toEqual([]), SLOWLY);
 }, 400_000);

@@ -13,7 +13,7 @@ import { standInRuntime } from '#product/main/managed-runtime/testing.ts';
 import { NO_ANSWER, startFakeQuorvane } from '#product/main/quorvane/testing.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { makeFolder } from '../../driver/fixture.ts';
-import { openPlugins } from '../../driver/plugins.ts';
+import { cardOf, openPlugins } from '../../driver/plugins.ts';
 import { startOnce } from '../../driver/start-once.ts';
 import { bundleCompanion } from '../../plugins/companion/package.ts';
 import { openCompanion } from '../../plugins/companion/panel.ts';
@@ -157,7 +157,7 @@ test('a call under way ends when the person withdraws the permission', long, asy
   await press('Read');
   await expect.poll(() => quorvane.state.waiting, { timeout: 60_000 }).toBe(1);
   await openPlugins(application);
-  const card = application.page.locator('.plugin-card[data-plugin="sample.companion"]');
+  const card = cardOf(application, 'sample.companion');
   await card.getByText('Permissions', { exact: true }).click();
   const permission = card.locator('[data-capability=host-service]');
   await permission.getByRole('button', { name: 'Revoke' }).click();
@@ -208,8 +208,7 @@ test('a window that is closed while the runtime starts leaves none of it', long,
   const runtimes = () => spawnSync(program('pgrep'), ['-f', runtime.executable], { encoding: 'utf8' }).stdout;
   await press('Start without end');
   await expect.poll(runtimes, { timeout: 60_000 }).not.toBe('');
-  await application.person.close((await application.person.windows())[0]!);
-  expect(await application.ended()).toBe(0);
+  expect(await application.close()).toBe(0);
   expect(runtimes()).toBe('');
 });
 

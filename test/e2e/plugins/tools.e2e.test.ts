@@ -157,7 +157,6 @@ test('a sidecar is stopped, helped by a child, killed into quarantine; a closed 
   expect(await press('Start')).toContain('quarantined');
 
   expect(left.map(isProcessAlive)).toEqual([true, true]);
-  await application.person.close((await application.person.windows())[0]!);
-  expect(await application.ended()).toBe(0);
+  expect(await application.close()).toBe(0);
   await expect.poll(() => [left.filter(isProcessAlive), launchRoots()], patience).toEqual([[], []]);
 });

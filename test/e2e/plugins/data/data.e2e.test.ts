@@ -1,8 +1,5 @@
 /** What becomes of a plugin's data and texts when it is updated or removed. */
-import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { dataDirectory } from '#core/main/plugin-host/manager/data-locations.ts';
@@ -12,7 +9,8 @@ import { stateKey } from '#core/main/workspace/store/state-directory.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
-import { openPlugins, pluginVersions, press, storedSession, switchPlugin } from '../../../driver/plugins.ts';
+import { startLocalService } from '../../../driver/local-service.ts';
+import { cardOf, openPlugins, pluginVersions, press, storedSession, switchPlugin } from '../../../driver/plugins.ts';
 import { endingWith, startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
@@ -66,12 +64,11 @@ test(
     expect(await pluginVersions(application)).toEqual(['notes 2.0.0']);
     expect(filesOf(dirname(data))).toEqual(before);
 
-    await using server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
-    await once(server, 'listening');
+    const { origin } = await startLocalService();
     const next = migrating(
       3,
       `const note = await context.storage.read('note.txt');
-    const network = await fetch('http://127.0.0.1:${(server.address() as AddressInfo).port}/', { mode: 'no-cors' }).then(() => 'reached', () => 'none');
+    const network = await fetch('${origin}/', { mode: 'no-cors' }).then(() => 'reached', () => 'none');
     await context.storage.write('notes/all.json', JSON.stringify([note, context.from.storage, network]));
     await context.storage.remove('note.txt');
     await context.secrets.rebind('token', 'account:token');
@@ -102,7 +99,7 @@ test(
 );
 
 const keptTexts = ({ page }: Application) => page.locator('.plugin-retained-row');
-const card = ({ page }: Application) => page.locator('.plugin-card[data-plugin="sample.almanac"]');
+const card = (application: Application) => cardOf(application, 'sample.almanac');
 const query = ({ page }: Application) => page.locator('.plugin-pane .cm-content');
 
 /** Installs the sample, leaves "select tides" unsaved in its tab, and goes back to the plugins. */

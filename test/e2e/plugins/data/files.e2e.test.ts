@@ -13,6 +13,7 @@ import { freePort } from '../../../driver/free-port.ts';
 import { callerFor } from '../../../driver/plugins.ts';
 import { commandLine, parentOf, processesWith, processorTimeOf } from '../../../driver/processes.ts';
 import { endingWith, startOnce } from '../../../driver/start-once.ts';
+import { chooseToolchain, openToolchains } from '../../../driver/toolchains.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 import { bundleCourier, startCourierServer } from '../../../plugins/courier/server.ts';
 import { StatusPanel } from '../../../plugins/status-panel.ts';
@@ -91,11 +92,9 @@ const running = startOnce(async () => {
   };
 });
 
-async function choosePython({ page }: Application): Promise<void> {
-  await page.locator('#statusbar').getByText('Toolchains ▾').click(patience);
-  await page.getByRole('option', { name: /Python/ }).click();
-  await page.getByPlaceholder('Choose a toolchain').waitFor(patience);
-  await page.getByRole('option').filter({ hasText: '.venv' }).first().click();
+async function choosePython(application: Application): Promise<void> {
+  await openToolchains(application, /Python/);
+  await chooseToolchain(application, /\.venv/);
 }
 
 function folderOf(processId: number): string | null {
@@ -245,7 +244,6 @@ test('a dropped folder takes no write, and the copies of its files go with the c
   expect(refused).toContain('root_read_only');
 
   await readCopy(application, root, 'a.txt');
-  await application.person.close((await application.person.windows())[0]!);
-  expect(await application.ended()).toBe(0);
+  expect(await application.close()).toBe(0);
   expect(filesBelow(spool)).toEqual([]);
 });

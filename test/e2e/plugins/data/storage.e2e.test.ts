@@ -8,7 +8,7 @@ import { stateKey } from '#core/main/workspace/store/state-directory.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { commitAll, makeFolder } from '../../../driver/fixture.ts';
-import { openPanel, openPlugins, openVault } from '../../../driver/plugins.ts';
+import { cardOf, openPanel, openPlugins, openVault } from '../../../driver/plugins.ts';
 import { endingWith, startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 import { program } from '../../../program.ts';
@@ -77,7 +77,7 @@ function dialsOf(application: Application) {
     run,
     field,
     search,
-    card: page.locator('.plugin-card[data-plugin="sample.dials"]'),
+    card: cardOf(application, 'sample.dials'),
     async openSettings(): Promise<void> {
       await page.locator('#titlebar-settings').click();
       await search.fill('Dial');

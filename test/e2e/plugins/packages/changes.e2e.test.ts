@@ -460,8 +460,7 @@ test(
       await expect.poll(async () => [await card.count(), await panel.count()], PATIENT).toEqual([0, 0]);
     expect(readdirSync(join(application.userData, 'plugins'))).toEqual([]);
     for (const one of [other, application]) {
-      await one.person.close((await one.person.windows())[0]!);
-      expect(await one.ended()).toBe(0);
+      expect(await one.close()).toBe(0);
     }
   },
 );

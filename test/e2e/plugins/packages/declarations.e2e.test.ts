@@ -14,7 +14,7 @@ import { DEFAULT_LANGUAGE } from '#contracts/shared/i18n/languages.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { startApplication } from '../../../driver/application.ts';
 import { makeProject } from '../../../driver/fixture.ts';
-import { openPlugins } from '../../../driver/plugins.ts';
+import { cardOf, openPlugins } from '../../../driver/plugins.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 /** Of each kind one member, with a value that it can't have. */
@@ -73,13 +73,12 @@ test('a plugin with every kind of contribution speaks Russian; a fault in any of
   });
   const { page } = application;
   const cards = page.locator('.plugin-card');
-  const cardOf = (id: string) => page.locator(`.plugin-card[data-plugin="${id}"]`);
 
   async function eachNamesItsFault(language: 'en' | 'ru'): Promise<void> {
     setLanguage(language);
     for (const manifest of broken) {
       const issue = validatePluginManifest(manifest, { entryExists: () => true, productVersion: '0.1.0' });
-      const text = () => cardOf(manifest.id).innerText();
+      const text = () => cardOf(application, manifest.id).innerText();
       await expect.poll(text, { timeout: 30_000 }).toContain(manifestIssueText(issue!));
     }
   }
@@ -88,7 +87,7 @@ test('a plugin with every kind of contribution speaks Russian; a fault in any of
   await page.locator('#status-plugins').getByText('Gate').waitFor();
   await cards.filter({ hasText: 'Has a stall of every kind' }).waitFor();
   await eachNamesItsFault('en');
-  await cardOf('broken.native').getByText('The native profile process.exec does not match').waitFor();
+  await cardOf(application, 'broken.native').getByText('The native profile process.exec does not match').waitFor();
 
   await page.locator('#titlebar-settings').click();
   await page.getByLabel('Language', { exact: true }).selectOption('ru');
@@ -96,6 +95,6 @@ test('a plugin with every kind of contribution speaks Russian; a fault in any of
   await openPlugins(application);
   await cards.filter({ hasText: 'Здесь есть лавка каждого рода' }).waitFor();
   await eachNamesItsFault('ru');
-  await cardOf('broken.native').getByText('Нативный профиль process.exec не соответствует').waitFor();
+  await cardOf(application, 'broken.native').getByText('Нативный профиль process.exec не соответствует').waitFor();
   await application.takePicture('plugin-declarations-russian');
 }, 300_000);

@@ -15,7 +15,7 @@ import { filesOf, READY_ENTRY, versionOf } from '#core/main/plugin-host/packages
 import { jsonOf, put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
-import { openPlugins, switchPlugin, zipped } from '../../../driver/plugins.ts';
+import { cardOf, openPlugins, switchPlugin, zipped } from '../../../driver/plugins.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 
 /** A kill while a package is published leaves a lock that the next start waits for, half a minute. */
@@ -241,7 +241,7 @@ test('after a kill in the middle of an update, the application starts and runs t
   restore(steps.findLast(({ name }) => name.includes('/@no-folder/notes'))!);
   await application.start();
   await openPlugins(application);
-  const card = application.page.locator('.plugin-card[data-plugin=notes]');
+  const card = cardOf(application, 'notes');
   await card.getByText('2.0.0').waitFor(PATIENT);
   await card.getByText('Running').waitFor(PATIENT);
   expect(readFileSync(join(application.home, DATA, 'notes/note.txt'), 'utf8')).toBe('milk for notes!');

@@ -22,10 +22,10 @@ import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cac
 import { versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { withProductDeclarationDeployment } from '#product/main/declarations/deploy.ts';
-import { type Application, startApplication } from '../../../driver/application.ts';
+import { startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
 import { buildWithPackages, placeInstalledPackages } from '../../../driver/plugin-packages.ts';
-import { openPlugins, press } from '../../../driver/plugins.ts';
+import { cardOf, openPlugins, press } from '../../../driver/plugins.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 import { writeConfigSample } from '../../../plugins/configuration/package.ts';
 import { SAMPLE_PACKAGE_FOLDER } from '../../../plugins/sample-package.ts';
@@ -55,8 +55,6 @@ const instances = startOnce(async () => {
   const running = starting.move();
   return { started, journal, [Symbol.asyncDispose]: () => running.disposeAsync() };
 });
-
-const cardOf = ({ page }: Application, id: string) => page.locator(`.plugin-card[data-plugin="${id}"]`);
 
 test(
   'instances that start together all run their plugins, also under a journal that is too new to change',

@@ -13,7 +13,7 @@ import { PLUGIN_CONTAINER_CONTENT_SECURITY_POLICY } from '#core/main/plugin-host
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
-import { openPlugins, press } from '../../../driver/plugins.ts';
+import { cardOf, openPlugins, press } from '../../../driver/plugins.ts';
 import { commandLine, processesWith } from '../../../driver/processes.ts';
 import { startOnce } from '../../../driver/start-once.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
@@ -61,7 +61,7 @@ class Plugins {
   }
 
   card(id: string) {
-    return this.#application.page.locator(`.plugin-card[data-plugin=${id}]`);
+    return cardOf(this.#application, id);
   }
 
   async show(): Promise<void> {

@@ -198,9 +198,7 @@ test("a plugin's rule draws, hears its task and fills a hover, also after a rest
   await application.page.getByRole('button', { name: 'Enable for this project' }).click(patience);
   await expectAllToWork();
 
-  await application.person.close((await application.person.windows())[0]!);
-  await application.ended();
-  await application.start();
+  await application.restart();
   await openPreview(application, 'margin.md');
   await expectAllToWork();
 });

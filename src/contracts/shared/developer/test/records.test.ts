@@ -6,6 +6,7 @@ import { IDE_TESTING_LIMITS } from './limits.ts';
 import { isTestPrepareRequestWire } from './requests.ts';
 import { sealedTestRunResult, testRunResultValidation } from './result-validation.ts';
 import { normalizeTestSourceLocation } from './runs.ts';
+import { sealReportRecord } from './sealing.ts';
 
 const scope = { kind: 'file', path: 'a.ts', selector: null };
 const file = (...lines: number[]) => ({ path: 'a.ts', lines: lines.map((line) => ({ line, hits: 1 })) });
@@ -79,6 +80,16 @@ test.for([
 ])('a result with %j is refused', (rest) => {
   const value = result(rest);
   expect([finishSteps(testRunResultValidation(value, true)), sealedTestRunResult(value)]).toEqual([false, null]);
+});
+
+test.for([
+  ['a hook of the language', { then: 1 }],
+  ['a computed member', { get line() { return 1; } }], // prettier-ignore
+  ['an inherited optional member', {}, 'toString'],
+  ['no room for an optional member', Object.freeze({}), 'message'],
+  ['a class of its own', new Date()],
+] as const)('a record with %s can’t be sealed', ([, value, ...optional]) => {
+  expect(sealReportRecord(value, optional)).toBe(false);
 });
 
 test('a sealed result is read-only to its leaves, and still valid', () => {

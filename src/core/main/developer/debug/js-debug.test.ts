@@ -1,13 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, existsSync, readFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { transformSync } from 'esbuild';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { validateRecordedDebugStep } from '#contracts/shared/debug/recording.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { startLocalService } from '#test/driver/local-service.ts';
 import { program } from '#test/program.ts';
 import { reserveFreeDapPort } from './protocol/loopback.ts';
 import { PATIENCE, processesWith, startDebugHost, type DebugHost } from './testing/debug-host.ts';
@@ -144,17 +143,15 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     const debug = await startDebugHost({
       'page.js': `setInterval(() => {\n  const answer = 42;\n  document.title = answer;\n}, 50);`,
     });
-    const server = createServer(({ url }, response) =>
+    const { origin } = await startLocalService((path, response) =>
       response.end(
-        url === '/page.js' ? readFileSync(debug.at('page.js')) : '<!doctype html><script src="page.js"></script>',
+        path === '/page.js' ? readFileSync(debug.at('page.js')) : '<!doctype html><script src="page.js"></script>',
       ),
-    ).listen(0, '127.0.0.1');
-    onTestFinished(() => void server.close());
-    await once(server, 'listening');
+    );
     await debug.api.debugSetBreakpoints(debug.at('page.js'), [{ line: 3 }]);
     const id = await debug.start({
       type: 'chrome',
-      url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+      url: `${origin}/`,
       webRoot: debug.folder,
       runtimeArgs: ['--headless', '--no-sandbox', `--mark=${debug.realFolder}`],
     });

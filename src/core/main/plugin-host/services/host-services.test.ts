@@ -1,13 +1,12 @@
-import { once } from 'node:events';
 import { chmod, link, mkdtemp, rename, rm, symlink, writeFile } from 'node:fs/promises';
-import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { isAgentUsageSnapshot } from '#contracts/plugin-api/services/usage-snapshot.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
+import { startLocalService } from '#test/driver/local-service.ts';
 import { PluginConsentJournal } from '../permissions/consent/journal.ts';
 import type { HostServiceGrant } from './authority/host-service-broker.ts';
 import { PluginPackageAuthority } from './authority/package-authority.ts';
@@ -37,24 +36,18 @@ async function createHost() {
   const file = join(homeDir, 'token.json');
   const store = (facts = {}) => writeFile(file, JSON.stringify({ token: 'secret', ...facts }), { mode: 0o600 });
   await store();
+  const service = await startLocalService((_path, response) => sink.answer(response));
   const sink = {
-    got: [] as unknown[],
+    got: () => service.requests.map(({ path, authorization }) => [path, authorization]),
     answer: (response: ServerResponse): unknown => response.end(JSON.stringify(USAGE_SNAPSHOT)),
   };
-  const server = createServer((request, response) => {
-    sink.got.push([request.url, request.headers.authorization]);
-    sink.answer(response);
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
   const journal = new PluginConsentJournal();
   onTestFinished(async () => {
     journal.dispose();
-    server.closeAllConnections();
-    server.close();
     await rm(homeDir, { recursive: true });
   });
 
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { origin } = service;
   const product = createSampleProduct(origin);
   const { manifest, packages, pool } = product;
   const authority = new PluginPackageAuthority({ hostCatalogue: product.catalogue });
@@ -170,7 +163,7 @@ describe("another application's credential", () => {
       sourceRevision: services[0]?.sourceRevision,
       value: USAGE_SNAPSHOT,
     });
-    expect(host.sink.got).toEqual([['/usage', 'Bearer secret']]);
+    expect(host.sink.got()).toEqual([['/usage', 'Bearer secret']]);
     expect((await host.inspect('account')).revision).toBe(revision);
     await host.store({ token: 'other' });
     expect((await host.inspect('account')).revision).not.toBe(revision);
@@ -192,7 +185,7 @@ describe("another application's credential", () => {
     await host.authorize();
     await spoil(host);
     expect(await host.stateOf()).toBe(state);
-    expect([(await host.call()).outcome, host.sink.got]).toEqual(['rejected', []]);
+    expect([(await host.call()).outcome, host.sink.got()]).toEqual(['rejected', []]);
     expectWiped(host);
   });
 
@@ -200,7 +193,7 @@ describe("another application's credential", () => {
     const host = await createHost();
     await host.authorize();
     host.state.duringCodec = () => void (host.state.retired = true);
-    expect([await host.call(), host.sink.got]).toMatchObject([{ code: 'host_service_revoked' }, []]);
+    expect([await host.call(), host.sink.got()]).toMatchObject([{ code: 'host_service_revoked' }, []]);
     expectWiped(host);
   });
 
@@ -214,7 +207,7 @@ describe("another application's credential", () => {
     await host.authorize();
     host.sink.answer = answer;
     expect(await host.call()).toEqual({ outcome: 'rejected', code, retriable: code === 'sink_unavailable' });
-    expect(host.sink.got).toHaveLength(1);
+    expect(host.sink.got()).toHaveLength(1);
   });
 
   it('stops being used in mid-call when consent is revoked', async () => {

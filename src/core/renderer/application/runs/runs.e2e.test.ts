@@ -6,6 +6,7 @@ import { type Application, startApplication } from '#test/driver/application.ts'
 import { Editing } from '#test/driver/editing.ts';
 import { processesWith } from '#test/driver/processes.ts';
 import { projectsInTurn } from '#test/driver/projects.ts';
+import { openToolchains } from '#test/driver/toolchains.ts';
 import { program } from '#test/program.ts';
 
 const patience = { timeout: 40_000 };
@@ -101,12 +102,6 @@ function makeEnvironments(folder: string): void {
   execFileSync(join(folder, 'b/.venv/bin/python'), ['-c', addModule]);
 }
 
-async function openPythonPicker({ page }: Application): Promise<void> {
-  await page.locator('#statusbar').getByText('Toolchains ▾').click();
-  await page.getByRole('option', { name: /Python/ }).click();
-  await page.getByPlaceholder('Choose a toolchain').waitFor();
-}
-
 async function runInNewTerminal(application: Application, line: string): Promise<void> {
   await new Editing(application).run('New terminal');
   const input = application.page.locator('.xterm-helper-textarea').last();
@@ -124,7 +119,7 @@ it('a venv is selected in the status bar, serves terminals and the Python server
   const underlined = () => page.locator('.cm-line:has(.cm-lsp-diagnostic)').allTextContents();
   await expect.poll(underlined).toEqual(['import only_in_b', 'import nowhere']);
 
-  await openPythonPicker(application);
+  await openToolchains(application, /Python/);
   await page.getByRole('option', { name: /Python 3\.12\.0 \(cloned\/\.venv\)/ }).waitFor();
   await application.takePicture('toolchain-picker');
   await page.getByRole('option', { name: /b\/\.venv/ }).click();
@@ -136,7 +131,7 @@ it('a venv is selected in the status bar, serves terminals and the Python server
   await application.start();
   await runInNewTerminal(application, 'echo $VIRTUAL_ENV > again.txt');
   await finds('again.txt', `${folder}/b/.venv\n`);
-  await openPythonPicker(application);
+  await openToolchains(application, /Python/);
   await application.page.getByRole('option', { name: /✓.*b\/\.venv/ }).waitFor();
   await application.page.getByRole('option', { name: 'Clear the selection' }).click();
   await application.page.locator('#statusbar [title*="Python: not selected"]').waitFor();
@@ -255,7 +250,6 @@ it('a script of a workspace package runs, is stopped and run again from the stat
   await finds('packages/web/starts', 'xx');
   expect(await page.getByRole('tab', { name: 'Run: npm: serve' }).count()).toBe(1);
 
-  await application.person.close((await application.person.windows())[0] as string);
-  expect(await application.ended()).toBe(0);
+  expect(await application.close()).toBe(0);
   expect(processesWith(server)).toEqual([]);
 });

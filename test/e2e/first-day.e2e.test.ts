@@ -1,24 +1,38 @@
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { copyFileSync, existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { LocalHistoryStore } from '#core/main/workspace/history/local-history-store.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { startOnce } from '../driver/start-once.ts';
+import { WITHOUT_SERVERS } from '../driver/testing.ts';
 import { program } from '../program.ts';
 import { walk } from '../views/keyboard.ts';
 
 declare const vorn: HostApi;
 
 const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}\n\n`).join('');
+const NEEDLES = Array.from({ length: 200 }, (_, index) => `text-${index}.txt`);
+const CODE = Array.from({ length: 10 }, (_, index) => `code-${index}.ts`);
 
-/** Each test has files of its own. */
+/** Each test has files of its own, and leaves the application running. */
 const running = startOnce(async () => {
-  const folder = makeFolder({
+  const files = {
     'long.md': lines,
     'empty.txt': '',
     'links.md': '[live](https://example.org) [inert](other.md)\n',
@@ -28,10 +42,18 @@ const running = startOnce(async () => {
     'a\\b': 'two',
     'a/b': 'three',
     'plain.txt': 'one\n',
-  });
+    'first.txt': 'one\n',
+    'second.txt': 'two\n',
+    'shared.txt': 'one\n',
+    'run.sh': 'echo new\n',
+    'deep/aim.txt': 'kept\n',
+    ...Object.fromEntries(NEEDLES.map((name) => [`needles/${name}`, 'a needle\n'])),
+    ...Object.fromEntries(CODE.map((name) => [`code/${name}`, `const ${name.slice(0, 4)} = 1;\n`])),
+  };
+  const folder = realpathSync(makeFolder(files));
   symlinkSync('deep/target.txt', join(folder, 'link.txt'));
   copyFileSync(new URL('../../resources/readme/workbench.png', import.meta.url), join(folder, 'picture.png'));
-  const application = await startApplication({ folder, settings: {} });
+  const application = await startApplication({ folder, ...WITHOUT_SERVERS });
   return Object.assign(application, { folder, editing: new Editing(application) });
 });
 
@@ -128,6 +150,30 @@ test('an editor stays where it is while groups and previews come and go', async 
   await isInPlace(1);
 });
 
+test('an edit reaches the disk, a tab moves between groups, and a file made in a terminal shows in the explorer', async () => {
+  const { page, folder, editing } = await running();
+  await page.getByRole('treeitem', { name: 'first.txt' }).dblclick();
+  await editing.type('new ');
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'first.txt'), 'utf8')).toBe('new one\n');
+
+  await editing.run('Split right');
+  await page.getByRole('treeitem', { name: 'second.txt' }).dblclick();
+  const groups = page.locator('.editor-group');
+  const tabOf = (group: number, name: string) => groups.nth(group).getByRole('tab', { name });
+  await tabOf(1, 'second.txt').waitFor();
+  await tabOf(1, 'second.txt').dragTo(tabOf(0, 'first.txt'));
+  await tabOf(0, 'second.txt').waitFor();
+  expect(await page.getByRole('tab', { name: 'second.txt' }).count()).toBe(1);
+
+  await editing.run('New terminal');
+  await page.locator('.xterm-helper-textarea').waitFor({ state: 'attached' });
+  await page.locator('.xterm-helper-textarea').focus();
+  await page.keyboard.type('echo made > made.txt\n');
+  await page.getByRole('treeitem', { name: 'made.txt' }).dblclick();
+  await editing.text.getByText('made').click();
+});
+
 test('a stranger finds the file in the title, a link’s file, the timeline, and no garbage in a picture', async () => {
   const application = await running();
   const { page, folder, editing } = application;
@@ -137,6 +183,7 @@ test('a stranger finds the file in the title, a link’s file, the timeline, and
 
   await editing.run('Toggle timeline');
   await page.getByRole('tab', { name: 'Timeline', selected: true }).waitFor();
+  await editing.run('Toggle timeline');
 
   await editing.open('links.md');
   await editing.run('Toggle preview');
@@ -207,6 +254,109 @@ test('a window writes a binary file and an image for other programs, and learns 
 
   expect(await page.evaluate(() => vorn.toolStatus('git'))).toMatchObject({ id: 'git', installed: true, command: '' });
   expect(await page.evaluate(() => vorn.toolStatus('no such tool', true))).toBeNull();
+});
+
+test('a file that changed under an unsaved tab is replaced only when the person says so', async () => {
+  const { page, folder, editing } = await running();
+  const file = join(folder, 'shared.txt');
+  await editing.open('shared.txt');
+  await editing.type('mine ');
+  writeFileSync(file, 'theirs\n');
+  await editing.tab('shared.txt: changed on disk, unsaved').waitFor();
+  await page.keyboard.press('Control+s');
+  const question = page.getByRole('dialog');
+  await question.waitFor();
+  expect(readFileSync(file, 'utf8')).toBe('theirs\n');
+  await page.keyboard.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  expect(readFileSync(file, 'utf8')).toBe('theirs\n');
+  await page.getByText('mine one').waitFor();
+
+  await page.keyboard.press('Control+s');
+  await question.getByRole('button', { name: 'Overwrite with my text' }).click();
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('mine one\n');
+});
+
+test('a replacement in 200 files is reviewed, keeps an unsaved tab unsaved, and is undone whole', async () => {
+  const { page, folder, editing } = await running();
+  const texts = () => new Set(NEEDLES.map((name) => readFileSync(join(folder, 'needles', name), 'utf8')));
+  await editing.open('text-7.txt');
+  await editing.type('unsaved needle, ');
+
+  await page.keyboard.press('Control+Shift+H');
+  await page.getByRole('textbox', { name: 'Find', exact: true }).fill('needle');
+  await page.getByText('201 matches in 200 files').waitFor();
+  await page.getByLabel('Replace with').fill('thread');
+  await page.keyboard.press('Enter');
+  await page.getByText('201 of 201 changes in 200 files').waitFor();
+  expect([...texts()]).toEqual(['a needle\n']);
+  await page.getByRole('button', { name: 'Apply' }).click();
+  // Each file is made safe on the disk, which others may keep busy.
+  await page.getByText('Changed 200 files').waitFor({ timeout: 120_000 });
+  expect(readFileSync(join(folder, 'needles/text-7.txt'), 'utf8')).toBe('a needle\n');
+  expect(texts()).toEqual(new Set(['a thread\n', 'a needle\n']));
+  await page.getByText('unsaved thread, a thread').waitFor();
+
+  await editing.run('Undo last refactoring');
+  await expect.poll(() => [...texts()]).toEqual(['a needle\n']);
+  await page.getByText('unsaved needle, a needle').waitFor();
+});
+
+test('language and theme change with ten tabs open, and none of them loses its text', async () => {
+  const { page, editing } = await running();
+  for (const name of CODE) {
+    await editing.open(name);
+    await editing.type(`/* ${name} */ `);
+  }
+  const textColor = () => page.evaluate(`getComputedStyle(document.querySelector('.cm-editor')).color`);
+  const before = await textColor();
+  await page.keyboard.press('Control+,');
+  await page.getByLabel('Language', { exact: true }).selectOption('ru');
+  await page.getByLabel('Тема').selectOption('light-modern');
+  await expect.poll(() => page.locator('html').getAttribute('data-theme')).toBe('light');
+  for (const name of CODE) {
+    await editing.tab(`${name}, не сохранено`).click();
+    await page.getByText(`/* ${name} */`).waitFor();
+  }
+  expect(await textColor()).not.toBe(before);
+  await page.keyboard.press('Control+,');
+  await page.getByLabel('Тема').selectOption('vorn-dark');
+  await page.getByLabel('Язык', { exact: true }).selectOption('en');
+  await expect.poll(() => page.locator('html').getAttribute('data-theme')).toBe('dark');
+});
+
+test('a checkpoint gives a script back with its rights, and deletes nothing through a link', async () => {
+  const { page, folder, editing, userData } = await running();
+  const [script, target, link] = [join(folder, 'run.sh'), join(folder, 'deep/aim.txt'), join(folder, 'passage.txt')];
+  chmodSync(script, 0o755);
+  symlinkSync('deep/aim.txt', link);
+  const history = new LocalHistoryStore(join(userData, 'history'), () => 9);
+  await history.pushImage(script, { kind: 'bytes', executable: true, bytes: Buffer.from('echo old\n') });
+  await history.pushImage(target, { kind: 'absent' });
+  const rows = page.locator('.timeline-row');
+  const restore = async (): Promise<void> => {
+    await expect.poll(() => rows.count()).toBe(1);
+    await rows.getByRole('button', { name: 'Restore' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Restore' }).click();
+  };
+
+  await editing.open('run.sh');
+  await editing.run('Toggle timeline');
+  await restore();
+  await expect.poll(() => editing.text.textContent()).toBe('echo old');
+  expect(statSync(script).mode & 0o777).toBe(0o755);
+  await expect.poll(() => rows.count()).toBe(2);
+
+  await editing.open('passage.txt');
+  await restore();
+  await page.getByText('“passage.txt” could not be restored').waitFor();
+  expect([readlinkSync(link), readFileSync(target, 'utf8')]).toEqual(['deep/aim.txt', 'kept\n']);
+
+  await page.keyboard.press('Control+w');
+  await editing.open('aim.txt');
+  await restore();
+  await expect.poll(() => existsSync(target)).toBe(false);
+  await editing.run('Toggle timeline');
 });
 
 // The last two close the project.
