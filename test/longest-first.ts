@@ -21,6 +21,7 @@ const LONGEST = [
   'test/plugins/processes/sidecars.test.ts',
   'src/core/main/agents/sessions/transport/sessions.agents.test.ts',
   'test/plugins/agent.agents.e2e.test.ts',
+  'test/e2e/developer/tests.e2e.test.ts',
   'test/views/accessibility.e2e.test.ts',
   'test/e2e/plugins/packages/walls.e2e.test.ts',
   'test/e2e/plugins/packages/changes.e2e.test.ts',
@@ -28,7 +29,6 @@ const LONGEST = [
   'src/core/renderer/workbench/terminal/commands.e2e.test.ts',
   'test/plugins/agent-gateway.e2e.test.ts',
   'test/e2e/developer/debug.e2e.test.ts',
-  'test/e2e/developer/tests.e2e.test.ts',
   'test/e2e/plugins/tool-configuration.e2e.test.ts',
   'test/e2e/plugins/views/panels.e2e.test.ts',
   'test/e2e/plugins/views/content.e2e.test.ts',
@@ -44,7 +44,6 @@ const LONGEST = [
   'test/plugins/crew.e2e.test.ts',
   'test/e2e/trouble.e2e.test.ts',
   'test/e2e/agents/agent-checks.e2e.test.ts',
-  'test/e2e/developer/tests-hostile.e2e.test.ts',
   'test/plugins/agent-tasks.e2e.test.ts',
   'test/e2e/plugins/data/storage.e2e.test.ts',
   'test/e2e/plugins/data/network.e2e.test.ts',
@@ -52,7 +51,6 @@ const LONGEST = [
   'test/e2e/plugins/processes.e2e.test.ts',
   'test/e2e/plugins/service-choices.e2e.test.ts',
   'test/plugins/window.e2e.test.ts',
-  'test/e2e/developer/tests-coverage.e2e.test.ts',
 ];
 
 export class LongestFirst extends BaseSequencer {
