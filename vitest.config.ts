@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './test/longest-first.ts';
-import { quickStart } from './test/quick-start/preload.mjs';
+import { pageTests } from './test/page-tests.ts';
 import { workerBundles } from './test/worker-bundles.ts';
 
 /** The installed browser: page tests run in the one that people use. */
@@ -38,9 +38,8 @@ const inThreads = [
 const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
 
 const endToEnd = {
-  env: quickStart(),
   globalSetup: ['test/bundled.ts'],
-  setupFiles: ['test/quick-start/alone.ts', 'test/patience.ts', 'test/displays.ts'],
+  setupFiles: ['test/patience.ts', 'test/displays.ts'],
   environment: 'node',
   // Files that follow each other in a process load the driver once. What they leave there is no part of the application.
   isolate: false,
@@ -57,9 +56,8 @@ export default defineConfig({
       {
         test: {
           name: 'node',
-          env: quickStart(),
           globalSetup: ['test/bundled.ts'],
-          setupFiles: ['test/quick-start/alone.ts', 'test/patience.ts'],
+          setupFiles: ['test/patience.ts'],
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'],
           exclude: [...withApplication, ...inThreads],
           environment: 'node',
@@ -78,7 +76,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [workerBundles()],
+        plugins: [pageTests(), workerBundles()],
         test: {
           name: 'page',
           setupFiles: ['test/patience.ts'],

@@ -5,7 +5,6 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { availableParallelism, constants, homedir, setPriority, tmpdir } from 'node:os';
 import { delimiter, join, relative, resolve as resolvePath } from 'node:path';
 import { findProgram, missingProgramPackages } from '../test/programs.mjs';
-import { quickStart } from '../test/quick-start/preload.mjs';
 import { root, runScript, runtime, setUp } from './setup.mjs';
 
 const tools = join(root, 'node_modules/.bin');
@@ -77,7 +76,7 @@ async function test(projects, switches, total) {
     ...switches,
     ...folders,
   ];
-  const variables = { VORN_TEST_SUMMARY: summary, ...quickStart() };
+  const variables = { VORN_TEST_SUMMARY: summary };
   const { passed } = await run('node_modules/vitest/vitest.mjs', parameters, 'inherit', variables);
   try {
     const result = JSON.parse(readFileSync(summary, 'utf8'));

@@ -14,7 +14,6 @@ import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
 import { evaluateEarly, joinBrowser } from './browser-connection.ts';
 import { Editing } from './editing.ts';
-import { quickStart } from '../quick-start/preload.mjs';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
 import { endProcesses, processesWith } from './processes.ts';
@@ -168,7 +167,6 @@ export class Application implements AsyncDisposable {
           GOCACHE: process.env['GOCACHE'] ?? join(homedir(), '.cache/go-build'),
           DISPLAY: this.#display.name,
           VORN_E2E: '1',
-          ...quickStart(),
           ...environment,
         },
         stdio: ['ignore', 'pipe', 'pipe'],

@@ -108,9 +108,7 @@ test('a quit asks nothing, and texts, language, theme, keys and panels are as th
   await mouse.up();
   await application.takePicture('explorer-right');
 
-  const [window] = await application.person.windows();
-  await application.person.close(window!);
-  expect(await application.ended()).toBe(0);
+  expect(await application.close()).toBe(0);
   await application.kill();
   expect(readFileSync(join(folder, 'first.txt'), 'utf8')).toBe('one\n');
 

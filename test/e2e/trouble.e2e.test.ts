@@ -47,9 +47,7 @@ test('damaged files of its own cost the application no text and no start', async
   await page.keyboard.press('Control+,');
   await page.getByLabel('Theme').selectOption('light-modern');
   await page.keyboard.press('Control+w');
-  const [window] = await application.person.windows();
-  await application.person.close(window as string);
-  await application.ended();
+  await application.close();
   await application.kill();
 
   const stores = globSync(join(application.userData, '{*,workspaces/*,workspaces/*/*,history/*/*}.json'));

@@ -36,6 +36,11 @@ const LOOK = `(() => {
     met.add(focused);
     everMet.add(focused);
   }
+  // The rest of the way was walked before when it joins one that led to the title bar.
+  const led = (globalThis.led ??= new WeakSet());
+  const joins = !isMet && met.size > 1 && led.has(focused);
+  met.leadsOn ||= joins || met.has(document.getElementById('titlebar-menu'));
+  if (met.leadsOn) for (const one of met) led.add(one);
   const isModal = focused.closest('[aria-modal=true], dialog, [role=menu], .quick-pick') !== null;
   const takers = document.querySelectorAll('a, button, input, select, textarea, summary, iframe, [tabindex], [contenteditable]');
   return {
@@ -44,7 +49,7 @@ const LOOK = `(() => {
     isInPluginView: focused.closest('.plugin-view, .plugin-view-failure, .notebook') !== null,
     isInside,
     isMet,
-    isFree: isModal || met.has(document.getElementById('titlebar-menu')),
+    isFree: isModal || met.leadsOn,
     isMoreLeft: [...takers].some(
       (one) => one.tabIndex >= 0 && !everMet.has(one) && !one.disabled && one.checkVisibility({ visibilityProperty: true }),
     ),
@@ -89,7 +94,7 @@ export async function faultsThroughPluginView(page: Page): Promise<readonly stri
   const faults: string[] = [];
   let isReached = false;
   await page.locator('#titlebar-menu').focus();
-  for (let count = 0; count < MOST_STOPS; count++) {
+  for (let count = 0; count < 3 * MOST_STOPS; count++) {
     const { name, isSeen, isInPluginView } = await pressTab(page);
     if (name.endsWith('titlebar-menu')) return isReached ? faults : ['Tab does not reach the view'];
     if (!isInPluginView) continue;

@@ -168,8 +168,9 @@ const bottomPanel = (id: string): WorkbenchView => ({
   },
 });
 
+/** A short one is the last: whoever goes through the window with Tab also passes what this list leaves open. */
 const SETTINGS_SECTIONS =
-  'interface editor files search terminal environment session debugging notifications ai keybindings'.split(' ');
+  'interface editor files search terminal environment session debugging ai keybindings notifications'.split(' ');
 
 const settingsSection = (id: string): WorkbenchView => ({
   name: `settings-${id}`,
@@ -644,6 +645,7 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
       await page.locator('.debug-variable').first().waitFor(SLOW);
     },
   },
+  { ...bottomPanel('problems'), name: 'panel-problems-found' },
   ...['debug', 'debug-console', 'running'].map(bottomPanel),
   {
     name: 'testing',

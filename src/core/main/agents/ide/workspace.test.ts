@@ -7,16 +7,16 @@ import { startIdeTools } from './testing.ts';
 vi.setConfig({ testTimeout: 180_000 });
 
 const TYPESCRIPT = {
-  'tsconfig.json': '{"compilerOptions": {"strict": true}}',
+  'tsconfig.json': '{"compilerOptions": {"strict": true, "lib": ["es2022"]}}',
   'lib.ts': 'export function twice(n: number): number {\n  return n * 2;\n}\n',
   'main.ts':
-    "import { twice } from './lib';\nexport function four(): number {\n  console.log('four');\n  return twice(2);\n}\n",
+    "import { twice } from './lib';\nexport function four(): number {\n  parseInt('4', 10);\n  return twice(2);\n}\n",
 };
 const at = (line: number, character: number) => ({ line, character });
 
-test('agents read the project through its real language server', async () => {
+test('agents read the project through its real language server, each call by its own record in its own window', async () => {
   const ide = await startIdeTools(TYPESCRIPT);
-  const { api, principal, attempt, data } = ide;
+  const { api, principal, attempt, data, record } = ide;
   const rows = await api.agentIdeCatalogue(principal, attempt);
   expect(rows).toHaveLength(13);
   expect(rows[0]).toMatchObject({ name: 'ide.symbols', wireName: 'ide_symbols', category: 'read' });
@@ -34,11 +34,7 @@ test('agents read the project through its real language server', async () => {
 
   await expect(data('ide.symbols', { path: '../outside.ts' })).rejects.toThrow('ide_path_outside_project');
   await expect(data('ide.symbols', { path: 1 })).rejects.toThrow('ide_request_invalid');
-});
 
-test('a call without its own record, or of another window, is refused', async () => {
-  const ide = await startIdeTools(TYPESCRIPT);
-  const { api, principal, record } = ide;
   const call = await record('ide.symbols', { path: 'lib.ts' });
   const invoke = (changed: object = {}) => api.agentIdeInvoke(principal, 'call', { ...call, ...changed });
   await expect(invoke({ args: { path: 'main.ts' } })).rejects.toThrow('ide_tool_receipt_missing');

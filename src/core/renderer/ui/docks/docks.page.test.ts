@@ -153,7 +153,7 @@ test('the icons of one plugin share one, which shows the open view', () => {
 });
 
 describe('the arrangement of icons', () => {
-  test('follows a drag to the other side, with the open view', () => {
+  test('follows a drag to the other side, with the open view', async () => {
     docks.sidePanels.register('data', panel('tables'));
     docks.sidePanels.show('workbench:explorer');
     const icon = page.docks.left.bar.querySelector('button') as HTMLElement;
@@ -173,6 +173,8 @@ describe('the arrangement of icons', () => {
     ]);
     docks.applySettings();
     expect(docks.explorerView.side()).toBe('right');
+    // The release of a drag belongs to a click that opens nothing; the next one counts again.
+    await new Promise((resolve) => setTimeout(resolve));
   });
 
   test('changes from the icon menu too', () => {
