@@ -20,14 +20,13 @@ const LONGEST = [
   'src/core/main/agents/workspace/contained.test.ts',
   'test/plugins/processes/sidecars.test.ts',
   'src/core/main/agents/sessions/transport/sessions.agents.test.ts',
+  'test/plugins/agent.agents.e2e.test.ts',
   'test/e2e/developer/tests.e2e.test.ts',
   'test/views/accessibility.e2e.test.ts',
   'test/e2e/plugins/packages/walls.e2e.test.ts',
   'test/e2e/plugins/packages/changes.e2e.test.ts',
-  'test/plugins/agent.agents.e2e.test.ts',
   'test/e2e/everything.e2e.test.ts',
   'src/core/renderer/workbench/terminal/commands.e2e.test.ts',
-  'test/plugins/agent-reviews.agents.e2e.test.ts',
   'test/plugins/agent-gateway.e2e.test.ts',
   'test/e2e/developer/debug.e2e.test.ts',
   'test/e2e/plugins/tool-configuration.e2e.test.ts',
@@ -51,7 +50,6 @@ const LONGEST = [
   'test/e2e/plugins/data/files.e2e.test.ts',
   'test/e2e/plugins/processes.e2e.test.ts',
   'test/e2e/plugins/services.e2e.test.ts',
-  'test/plugins/agent-automations.agents.e2e.test.ts',
   'test/plugins/window.e2e.test.ts',
 ];
 

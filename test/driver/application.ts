@@ -16,7 +16,7 @@ import { evaluateEarly, joinBrowser } from './browser-connection.ts';
 import { Editing } from './editing.ts';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
-import { endProcesses, processesWith } from './processes.ts';
+import { descendantsOf, endProcesses, processesWith, stillRunning } from './processes.ts';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
 const pictures = join(root, '.vitest-attachments');
@@ -56,6 +56,9 @@ export interface ApplicationOptions {
   readonly installedPackages?: readonly string[];
 }
 
+/** Those of this file's tests: several may share a home. */
+const applications = new Set<Application>();
+
 /**
  * The built application as a person has it, on a display of its own, with everything it stores in a folder of its own.
  *
@@ -90,6 +93,7 @@ export class Application implements AsyncDisposable {
       mkdirSync(this.userData, { recursive: true });
       this.changeSettings(options.settings);
     }
+    applications.add(this);
   }
 
   /** The workbench page of the first window. */
@@ -300,14 +304,31 @@ export class Application implements AsyncDisposable {
     return host.exitCode;
   }
 
-  /** Ends the host without any chance to save, as a power failure would, and everything that it had started. */
+  /** Another instance on the same profile, with the same project unless another is named. */
+  async startAnother(folder = this.#folder): Promise<Application> {
+    const { parameters, environment } = this.#options;
+    const options = { home: this.home, ...(folder && { folder }), ...(parameters && { parameters }) };
+    const another = new Application(
+      { ...options, ...(environment && { environment }) },
+      await startDisplay(),
+      this.dist,
+    );
+    return await startedOrGone(another);
+  }
+
+  /**
+   * Ends the host without any chance to save, as a power failure would, and everything that it had started. Another
+   * instance on the same profile goes on.
+   */
   async kill(): Promise<void> {
     await this.release();
+    const isShared = [...applications].some((one) => one !== this && one.home === this.home && one.isRunning);
+    const own = isShared && this.isRunning ? descendantsOf(this.host.pid!) : [];
     this.#host?.kill('SIGKILL');
     if (this.#host) await this.ended();
     this.#host = null;
     await this.#until(END_TIMEOUT_MS, 'processes stayed', () => {
-      const left = processesWith(this.home);
+      const left = isShared ? stillRunning(own).map(({ pid }) => pid) : processesWith(this.home);
       endProcesses(left);
       return left.length === 0 || undefined;
     });
@@ -317,6 +338,7 @@ export class Application implements AsyncDisposable {
     try {
       await this.kill();
     } finally {
+      applications.delete(this);
       await this.#display.end();
       if (this.#options.home === undefined) this.#removeHome();
       if (this.#options.builtinPackages) rmSync(join(this.dist, '..'), { recursive: true, force: true });
@@ -367,6 +389,10 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   const dist = builtinPackages && packages?.buildWithPackages(root, makeFolder(), builtinPackages);
   const application = new Application(options, await startDisplay(), dist ?? join(root, 'dist'));
   if (installedPackages) packages?.placeInstalledPackages(application.userData, installedPackages);
+  return await startedOrGone(application);
+}
+
+async function startedOrGone(application: Application): Promise<Application> {
   try {
     await application.start();
     return application;

@@ -27,15 +27,16 @@ export function makeRepository(files: Readonly<Record<string, string>>): string 
   return commitAll(makeProject(files));
 }
 
+/** Answers what Git prints, without the last line's end. */
+export function git(folder: string, ...args: readonly string[]): string {
+  const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', '-c', 'core.autocrlf=false'];
+  return execFileSync(program('git'), [...identity, ...args], { cwd: folder, encoding: 'utf8' }).trim();
+}
+
 /** Makes the folder a repository with all that it holds. Answers the folder. */
 export function commitAll(folder: string): string {
-  const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', '-c', 'core.autocrlf=false'];
-  for (const args of [
-    ['init', '-q'],
-    ['add', '--all'],
-    ['commit', '-q', '-m', 'First'],
-  ]) {
-    execFileSync(program('git'), [...identity, ...args], { cwd: folder });
-  }
+  git(folder, 'init', '-q');
+  git(folder, 'add', '--all');
+  git(folder, 'commit', '-q', '-m', 'First');
   return folder;
 }

@@ -1,115 +1,98 @@
-/** Sessions with agent tools in the whole application, through the sample plugin. */
-import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+/** Sessions with agent tools in the whole application, through the sample plugin: what they change, and what runs when. */
+import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Locator, Page } from 'playwright-core';
 import { PNG } from 'pngjs';
-import { expect, onTestFailed, test } from 'vitest';
-import { type ModelServer, startModelServer } from '#test/agents/model-server.ts';
+import { expect, test } from 'vitest';
+import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, hasRealTools, nothingBut } from '#test/agents/tools.ts';
-import { startApplication, type Application } from '../driver/application.ts';
-import { makeFolder } from '../driver/fixture.ts';
+import { stateKey } from '#core/main/workspace/store/state-directory.ts';
+import { startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
+import { commitAll, git, makeFolder } from '../driver/fixture.ts';
+import { freePort } from '../driver/free-port.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
-import { openPanel } from '../driver/plugins.ts';
 import { processesWith } from '../driver/processes.ts';
 import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
+import { Agents, PATIENT } from './agent/sessions.ts';
+import { bundleSamplePlugin } from './bundle.ts';
+import { passMostOfMinute, scheduledTasks } from './schedules.ts';
 
-const PATIENT = { timeout: 120_000 };
+/** Nothing can be asked to come sooner than in a minute. */
+const A_MINUTE = { timeout: 150_000 };
 
-/** The panel, as a person sees it. */
-class Agents {
-  readonly page: Page;
+const DOCUMENT = `---
+title: Daily report
+schedule: every 1 minutes
+agent: claude
+model: default
+workspaceMode: isolated-worktree
+tools: [Read]
+output: reports/daily.md
+---
+Write the report.
+`;
 
-  constructor(page: Page) {
-    this.page = page;
-  }
+/** Every file outside the repository's own folder, to the byte and with its mode. */
+function treeOf(folder: string): Record<string, string> {
+  const names = globSync('**', { cwd: folder, exclude: ['.git'] });
+  const files = names.toSorted().filter((name) => statSync(join(folder, name)).isFile());
+  const contentOf = (name: string): string => {
+    const path = join(folder, name);
+    return `${(statSync(path).mode & 0o777).toString(8)} ${readFileSync(path, 'latin1')}`;
+  };
+  return Object.fromEntries(files.map((name) => [name, contentOf(name)]));
+}
 
-  async open(): Promise<this> {
-    const [begin, retry] = [this.button('New claude'), this.button('Retry')];
-    for (let isShown = false; !isShown; isShown = await begin.isVisible()) {
-      await openPanel(this.button('Agents').first(), begin.or(retry).first());
-      if (!(await retry.isVisible())) continue;
-      // A machine that runs much else may take too long to start a plugin. Why it failed must not stay hidden.
-      console.error('Retry:', await retry.locator('xpath=../..').textContent());
-      await retry.click(PATIENT);
-    }
-    onTestFailed(async () => console.error(await this.part('Last').textContent().catch(String)));
-    return this;
-  }
+const VALUES = Array.from({ length: 30 }, (_, index) => `export const value${index} = ${index};\n`).join('');
+const REVIEWED = {
+  'a.txt': `\uFEFF${Array.from({ length: 30 }, (_, index) => `line ${index}\r\n`).join('')}`,
+  'gone.bin': 'gone\0',
+  'old.ts': 'old\n',
+  'one.txt': 'one\n',
+  'run.sh': 'go\n',
+  'tides.csv': 'Brest,4\nDover,6\nCalais,5\n',
+  'values.ts': VALUES,
+};
 
-  button(name: string | RegExp): Locator {
-    return this.page.getByRole('button', { name, exact: true });
-  }
-
-  async press(name: string | RegExp): Promise<void> {
-    await this.button(name).click(PATIENT);
-  }
-
-  part(name: string): Locator {
-    return this.page.getByLabel(name, { exact: true });
-  }
-
-  async says(part: string, text: string): Promise<void> {
-    await expect.poll(() => this.part(part).textContent(), PATIENT).toContain(text);
-  }
-
-  async send(prompt: string, how = 'Send'): Promise<void> {
-    await this.part('Prompt').fill(prompt);
-    await this.press(how);
-    await this.says('Last', `${how}: done`);
-  }
-
-  async begin(tool: string): Promise<void> {
-    await this.press(`New ${tool}`);
-    await this.says('Last', `New ${tool}: done`);
-    await this.says('Session', 'awaiting-input');
-  }
-
-  async resume(): Promise<void> {
-    await this.press('Resume');
-    await this.says('Last', 'Resume: done');
-  }
+/** The projects that the application opens in turn. */
+function makeProjects() {
+  const plain = makeFolder({ 'a.txt': 'one\n' });
+  const reviewed = commitAll(makeFolder(REVIEWED));
+  const planned = commitAll(makeFolder({ 'a.txt': 'one\n' }));
+  // Delivered commits are the person's.
+  git(reviewed, 'config', 'user.name', 'Ann');
+  git(reviewed, 'config', 'user.email', 'ann@example.org');
+  return { plain, reviewed, planned };
 }
 
 /** A test may start the application again, and leaves it running. */
 const start = startOnce(async () => {
   const model = await startModelServer();
   const home = makeFolder();
-  const folder = makeFolder({ 'a.txt': 'one\n' });
+  const projects = makeProjects();
+  const port = await freePort();
   const environment = nothingBut(
     agentEnvironment({ home, tools: agentToolsIn(join(makeFolder(), 'tools')), modelUrl: model.url }),
   );
-  const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  const startAnother = (): Promise<Application> =>
-    startApplication({ folder, home, environment, builtinPackages: [sample] });
-  const application = await startAnother();
+  const samples = [await bundleAgentPlugin(makeFolder(), port), await bundleSamplePlugin('almanac', makeFolder())];
+  const builtinPackages = samples.map(({ folder }) => folder);
+  const application = await startApplication({ folder: projects.plain, home, environment, builtinPackages });
   async function end(): Promise<void> {
-    await endingWith(application, folder)();
+    await endingWith(application, ...Object.values(projects))();
     await model.close();
   }
-  return { model, folder, home, application, startAnother, [Symbol.asyncDispose]: end };
+  return { model, home, port, projects, application, [Symbol.asyncDispose]: end };
 });
 
-async function running() {
-  const started = await start();
-  started.model.forgetSteps();
-  return { ...started, agents: await new Agents(started.application.page).open() };
-}
-
-/** A prompt that the agent only answers. */
-async function talk(model: ModelServer, agents: Agents, prompt: string, answer: string): Promise<void> {
-  model.next({ text: answer });
-  await agents.send(prompt);
-  await agents.says('Talk', answer);
-}
-
-/** A prompt for which the person must allow something first. */
-async function allow(agents: Agents, prompt: string, then: string): Promise<void> {
-  await agents.send(prompt);
-  await agents.press('Allow once');
-  await agents.says('Talk', then);
-  await agents.says('Session', 'awaiting-input');
+async function running(project: keyof ReturnType<typeof makeProjects> = 'plain') {
+  const { projects, ...started } = await start();
+  const { application, model } = started;
+  const folder = projects[project];
+  await application.changeProject(folder);
+  model.forgetSteps();
+  return { ...started, folder, agents: await new Agents(application.page, model).open() };
 }
 
 const isTalkOnce = async (agents: Agents, text: string): Promise<boolean> =>
@@ -145,11 +128,10 @@ test('a session that fails while its window is minimized leads back to itself', 
   expect(await application.person.windows()).toEqual([]);
   await clickNotice(browser);
   await expect.poll(() => application.person.windows(), PATIENT).toEqual([window]);
-  const back = new Agents(application.page);
+  const back = new Agents(application.page, model);
   await back.says('Session', 'failed, claude_authentication_failed');
   await back.press(/^\d\. Task of codex \(awaiting-input\)$/);
-  await back.press('Stop');
-  await back.says('Last', 'Stop: done');
+  await back.do('Stop');
 });
 
 test(
@@ -167,7 +149,7 @@ test(
     await agents.says('Talk', 'Not then.');
     expect(existsSync(file)).toBe(false);
     await agents.says('Session', 'awaiting-input');
-    await allow(agents, 'Write it all the same', 'Written now.');
+    await agents.allow('Write it all the same', 'Written now.');
     expect(readFileSync(file, 'utf8')).toBe('written\n');
     await agents.says('Session', '480 tokens');
 
@@ -205,10 +187,10 @@ test('Codex runs a command, sees a picture, and comes back after a restart', { t
   writeFileSync(join(folder, 'dot.png'), PNG.sync.write(new PNG({ width: 2, height: 2 })));
   await agents.begin('codex');
   model.next({ tool: 'exec_command', input: { cmd: 'touch made.txt' } }, { text: 'Made it.' });
-  await allow(agents, 'Make a file', 'Made it.');
+  await agents.allow('Make a file', 'Made it.');
   await agents.part('Image').fill('dot.png');
   await agents.part('Permission mode').fill(':workspace');
-  await talk(model, agents, 'What is this?', 'A dot.');
+  await agents.talk('What is this?', 'A dot.');
   await agents.says('Talk', 'note: Image attachment');
   if (hasRealTools) expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('data:image/png;base64,');
   await agents.says('Session', 'awaiting-input');
@@ -216,11 +198,11 @@ test('Codex runs a command, sees a picture, and comes back after a restart', { t
   expect(await application.ended()).toBe(0);
 
   await application.start();
-  agents = await new Agents(application.page).open();
+  agents = await new Agents(application.page, model).open();
   await agents.press(/^\d\. Task of codex \(interrupted\)$/);
   await agents.says('Talk', 'A dot.');
-  await agents.resume();
-  await talk(model, agents, 'Go on', 'Back again.');
+  await agents.do('Resume');
+  await agents.talk('Go on', 'Back again.');
   expect([await isTalkOnce(agents, 'Made it.'), await isTalkOnce(agents, 'A dot.')]).toEqual([true, true]);
 });
 
@@ -235,7 +217,7 @@ test(
       { tool: 'create', input: { path: join(folder, 'c.txt'), file_text: 'c' } },
       { text: ['unbreak', 'able'] },
     );
-    await allow(agents, 'Write', 'unbreakable');
+    await agents.allow('Write', 'unbreakable');
     await agents.part('Find').fill('UNBREAKABLE');
     await agents.press('Search');
     await agents.says('Found', 'Task of copilot: unbreakable');
@@ -257,37 +239,272 @@ test(
     const [tool] = processesWith('peers/acp').concat(processesWith('copilot --acp'));
     process.kill(tool!, 'SIGKILL');
     await agents.says('Session', 'exited');
-    await agents.resume();
+    await agents.do('Resume');
     model.next({ endless: 'more ' });
     await agents.send('Again');
     await agents.says('Talk', 'more more');
     await application.kill();
     expect(processesWith(home)).toEqual([]);
     await application.start();
-    agents = await new Agents(application.page).open();
+    agents = await new Agents(application.page, model).open();
     await agents.press(/^\d\. Task of copilot \(interrupted\)$/);
-    await agents.resume();
-    await talk(model, agents, 'Still there?', 'Here I am.');
+    await agents.do('Resume');
+    await agents.talk('Still there?', 'Here I am.');
     expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
-    await agents.press('Stop');
-    await agents.says('Last', 'Stop: done');
+    await agents.do('Stop');
   },
 );
 
-// The last of them, since the end of the second instance ends processes of the first as well.
 test('a second instance sees new tasks at once, and leaves a running session alone', { timeout: 600_000 }, async () => {
-  const { model, startAnother, agents } = await running();
+  const { model, application, agents } = await running();
   await agents.begin('claude');
   const seen = Promise.withResolvers<void>();
   model.next({ text: ['Still ', 'here.'], until: seen.promise });
   await agents.send('Take your time');
-  await using second = await startAnother();
-  const others = await new Agents(second.page).open();
+  await using second = await application.startAnother();
+  const others = await new Agents(second.page, model).open();
   await others.says('Tasks', 'Task of claude (running)');
   seen.resolve();
   await agents.says('Talk', 'Still here.');
   await others.begin('copilot');
   await agents.says('Tasks', 'Task of copilot (awaiting-input)');
-  await talk(model, agents, 'And now?', 'Both go on.');
+  await agents.talk('And now?', 'Both go on.');
   await others.says('Session', 'awaiting-input');
 });
+
+test('hunks and turns are taken back to the byte, and the Timeline brings one back', { timeout: 600_000 }, async () => {
+  const { application, folder, agents } = await running('reviewed');
+  const raise = (...lines: readonly number[]): string =>
+    `sed -i ${lines.map((line) => `-e 's/^line ${line}\\r/LINE ${line}\\r/'`).join(' ')} a.txt`;
+  const first = treeOf(folder);
+  await agents.begin('claude');
+  await agents.run(`${raise(1)} && mkdir new && echo made > new/made.txt`);
+  await agents.says('Reviews', 'Turn 1: pending');
+  const second = treeOf(folder);
+  expect(second['a.txt']).toContain('LINE 1\r\n');
+  await agents.run(`${raise(10)} && mv old.ts new/name.ts && rm gone.bin && chmod +x run.sh`);
+  await agents.says('Reviews', 'Turn 2: pending');
+  const third = treeOf(folder);
+  expect(Object.keys(third)).toEqual([
+    'a.txt',
+    'new/made.txt',
+    'new/name.ts',
+    'one.txt',
+    'run.sh',
+    'tides.csv',
+    'values.ts',
+  ]);
+  await agents.run(raise(5, 15, 25));
+  await agents.says('Reviews', 'Turn 3: pending');
+
+  await agents.do('Reject 3 a.txt:hunk:0');
+  await agents.do('Reject 3 a.txt:hunk:2');
+  await application.takePicture('agent-reviews');
+  expect(treeOf(folder)).toEqual({ ...third, 'a.txt': third['a.txt']!.replace('line 15', 'LINE 15') });
+  await agents.do('Restore 2');
+  expect(treeOf(folder)).toEqual(second);
+  await agents.do('Restore 1');
+  expect(treeOf(folder)).toEqual(first);
+
+  const editing = new Editing(application);
+  await editing.open('a.txt');
+  await editing.run('Toggle timeline');
+  const versions = application.page.locator('.timeline-row');
+  await versions.first().getByRole('button', { name: 'Restore' }).click(PATIENT);
+  await application.page
+    .getByRole('alertdialog')
+    .or(application.page.getByRole('dialog'))
+    .getByRole('button', { name: 'Restore' })
+    .click(PATIENT);
+  await application.takePicture('agent-timeline');
+  await expect.poll(() => editing.text.textContent(), PATIENT).toContain('LINE 1');
+  await editing.run('Toggle timeline');
+  await agents.do('Stop');
+});
+
+test('a view that shows a file by its rows lets the person decide about each', { timeout: 400_000 }, async () => {
+  const { application, folder, agents } = await running('reviewed');
+  const { page } = application;
+  const rows = (): string => readFileSync(join(folder, 'tides.csv'), 'utf8');
+  await agents.begin('claude');
+  await agents.do('Take context');
+  await agents.run("sed -i -e 's/4/8/' -e 's/6/9/' tides.csv");
+  await agents.says('Reviews', 'Turn 1: pending');
+  await page.getByRole('treeitem', { name: 'tides.csv' }).click();
+  await page.getByRole('button', { name: 'reject Brest,8' }).click(PATIENT);
+  await expect.poll(rows, PATIENT).toBe('Brest,4\nDover,9\nCalais,5\n');
+  await application.takePicture('agent-elements');
+  // A press on what was drawn before the last decision changes nothing.
+  const accepted = async (): Promise<string | null> => {
+    const accept = page.getByRole('button', { name: 'accept Dover,9' });
+    await accept.click({ timeout: 2000 }).catch(() => undefined);
+    return agents.part('Reviews').textContent();
+  };
+  await expect.poll(accepted, PATIENT).toContain('Turn 1: accepted');
+  expect(rows()).toBe('Brest,4\nDover,9\nCalais,5\n');
+  await agents.do('Stop');
+});
+
+test(
+  'two tasks share a copy; copies are delivered to the project and a branch, or discarded',
+  { timeout: 600_000 },
+  async () => {
+    const { application, folder, agents } = await running('reviewed');
+    const first = treeOf(folder);
+    await agents.begin('claude in a copy');
+    await agents.run('echo first > b.txt');
+    await agents.begin('claude beside it');
+    await agents.run('cat b.txt > c.txt && echo two > one.txt');
+    expect(treeOf(folder)).toEqual(first);
+    await agents.press('Deliver');
+    await application.answer('Apply');
+    await agents.says('Last', 'Deliver: done');
+    await agents.says('Reviews', 'Workstream: delivered');
+    const delivered = treeOf(folder);
+    const made = { 'one.txt': '644 two\n', 'b.txt': '644 first\n', 'c.txt': '644 first\n' };
+    expect(delivered).toEqual({ ...first, ...made });
+
+    await agents.begin('claude in a copy');
+    await agents.run('echo branch > d.txt');
+    await agents.do('Deliver to a branch');
+    await agents.says('Reviews', 'Workstream: delivered');
+    const [branch = ''] = git(folder, 'branch', '--list', 'agent/*', '--format', '%(refname:short)').split('\n');
+    expect(git(folder, 'show', `${branch}:d.txt`)).toBe('branch');
+    const ledger = join(application.userData, 'agent-ledgers/sample.agents', `${stateKey(folder)}.json`);
+    const { commitAttributions } = JSON.parse(readFileSync(ledger, 'utf8'));
+    expect(commitAttributions).toMatchObject([{ sha: git(folder, 'rev-parse', branch) }]);
+
+    await agents.begin('claude in a copy');
+    await agents.run('echo waste > e.txt');
+    await agents.do('Discard');
+    await agents.says('Reviews', 'Workstream: discarded');
+    expect(treeOf(folder)).toEqual(delivered);
+  },
+);
+
+test(
+  'automations, wake-ups and background tasks run at their time, also after a restart',
+  { timeout: 900_000 },
+  async () => {
+    const { application, folder, model, ...started } = await running('planned');
+    let { agents } = started;
+    const says = (text: string): Promise<void> => agents.says('Automation', text);
+    /** Asks again until it is so. */
+    async function until(name: string, text: string): Promise<void> {
+      const ask = async (): Promise<string | null> => {
+        await agents.press(name);
+        await says(`${name}: `);
+        return await agents.part('Automation').textContent();
+      };
+      await expect.poll(ask, { ...A_MINUTE, interval: 2000 }).toContain(text);
+    }
+    async function startLaterToday(): Promise<void> {
+      await application.kill();
+      passMostOfMinute(application);
+      await application.start();
+      agents = await new Agents(application.page, model).open();
+    }
+    const document = join(folder, '.vorn/automations/daily.md');
+    mkdirSync(dirname(document), { recursive: true });
+    writeFileSync(document, DOCUMENT);
+
+    await agents.press('Automations');
+    await says('project:daily disabled');
+    // The agent may only read.
+    model.next(
+      { tool: 'Write', input: { file_path: join(folder, 'stolen.txt'), content: 'x' } },
+      { text: 'I may not.' },
+    );
+    await agents.press('Enable automation');
+    await application.page.getByText('Write the report.').waitFor(PATIENT);
+    await application.takePicture('automation-review');
+    await application.page.getByRole('button', { name: 'Enable', exact: true }).click(PATIENT);
+    await says('project:daily scheduled');
+    await agents.press('Tidy every minute');
+    await expect.poll(() => scheduledTasks(application), PATIENT).toContain('tidy');
+    await startLaterToday();
+    await until('Past runs', 'succeeded  file');
+    expect(existsSync(join(folder, 'stolen.txt'))).toBe(false);
+    await agents.says('Tidied', 'tidy ran');
+    // It is due after the restart.
+    model.next({ text: 'I looked again.' });
+    await agents.press('Wake me');
+    await says('Wake me: scheduled');
+
+    writeFileSync(document, DOCUMENT.replace('[Read]', '[Read, Write]'));
+    await until('Automations', 'disabled automation_declaration_changed');
+    await says('"Write"');
+
+    await startLaterToday();
+    await until('Wake-ups', 'completed');
+    await agents.says('Tidied', 'tidy ran');
+  },
+);
+
+// The last one, since all agents get the tools of the IDE from then on.
+test(
+  'a part of what an agent did in its copy is taken over while the person writes',
+  { timeout: 600_000 },
+  async () => {
+    const { application, folder, port, model, agents } = await running('reviewed');
+    const { page } = application;
+    const stored = (name = 'values.ts'): string => readFileSync(join(folder, name), 'utf8');
+
+    // The person lets Claude use the tools of the IDE.
+    await agents.press('Start gateway');
+    await agents.says('Gateway', 'leader bind-complete serving');
+    await agents.press('Copy full token');
+    await agents.says('Gateway action', 'Copy full token: done');
+    const token = await page.evaluate<string>('vorn.clipboardReadText()');
+    await agents.part('Server address').fill(`http://127.0.0.1:${port}/mcp`);
+    await agents.press('Save server');
+    await agents.says('Registry', 'Save server: done');
+    await agents.part('Server token').fill(token);
+    await agents.press('Save its token');
+    await agents.says('Registry', 'Save its token: done');
+
+    const editing = new Editing(application);
+    await editing.open('values.ts');
+    await page.keyboard.press('Control+Home');
+    await editing.type('// Mine\n');
+
+    await agents.begin('claude in a copy');
+    const command = `sed -i -e 's/ = 3;/ = 33;/' -e 's/ = 23;/ = 2323;/' values.ts && echo made > made.txt`;
+    model.next(
+      { tool: 'mcp__web__ide_symbols', input: { path: 'values.ts' } },
+      { tool: 'Bash', input: { command, description: 'Changes values' } },
+      { text: 'Both are changed.' },
+    );
+    await agents.send('Change two values');
+    await agents.do('Allow once');
+    await agents.says('Talk', 'value23');
+    await agents.says('Requests', 'Changes values');
+    await agents.press('Allow once');
+    await agents.says('Talk', 'Both are changed.');
+    await agents.says('Session', 'awaiting-input');
+    expect([stored(), existsSync(join(folder, 'made.txt'))]).toEqual([VALUES, false]);
+
+    await agents.do('Reject 1 values.ts:hunk:1');
+    await agents.press('Deliver');
+    await application.answer('Apply');
+    await agents.says('Last', 'Deliver: done');
+    const delivered = VALUES.replace(' = 3;', ' = 33;');
+    expect([stored(), stored('made.txt')]).toEqual([delivered, 'made\n']);
+
+    // A save would undo the agent's work, so the person is asked. Both texts are there after a crash too.
+    const isMine = (): Promise<void> =>
+      expect.poll(() => editing.text.innerText(), PATIENT).toContain('// Mine\nexport const value0');
+    await isMine();
+    await editing.text.focus();
+    await page.keyboard.press('Control+s');
+    const question = page.getByRole('alertdialog').or(page.getByRole('dialog'));
+    await question.getByText('changed on disk since you opened it').waitFor(PATIENT);
+    await application.takePicture('agent-day');
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    await expect.poll(() => application.storedTexts().join(), PATIENT).toContain('// Mine');
+    await application.kill();
+    await application.start();
+    await isMine();
+    expect(stored()).toBe(delivered);
+  },
+);
