@@ -29,6 +29,7 @@ const LONGEST = [
   'src/core/renderer/workbench/terminal/commands.e2e.test.ts',
   'test/plugins/agent-gateway.e2e.test.ts',
   'test/e2e/developer/debug.e2e.test.ts',
+  'test/e2e/code/languages.e2e.test.ts',
   'test/e2e/plugins/tool-configuration.e2e.test.ts',
   'test/e2e/plugins/views/panels.e2e.test.ts',
   'test/e2e/plugins/views/content.e2e.test.ts',

@@ -80,12 +80,16 @@ export async function openShell(
     rows,
     untilPrompt,
     openHistory,
-    /** Closes all tabs and opens a terminal with a new shell. */
-    async startAnew(): Promise<void> {
+    /** Closes all tabs and opens a terminal with a new shell, which may be another one than before. */
+    async startAnew(next?: (typeof SHELLS)[number]): Promise<void> {
       const tabs = page.locator('.tab');
       for (let left = await tabs.count(); left > 0; left -= 1) {
         await tabs.first().locator('.tab-close').click();
         await expect.poll(() => tabs.count(), patience).toBeLessThan(left);
+      }
+      if (next) {
+        const profile = { id: next, name: next, command: '', args: [], env: { SHELL: program(next) } };
+        await application.applySettings({ terminalProfiles: [profile], defaultTerminalProfile: next });
       }
       await openTerminal();
     },

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { hash } from 'node:crypto';
-import { existsSync, globSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -11,7 +11,6 @@ import { type Application, startApplication } from '../../driver/application.ts'
 import { Editing } from '../../driver/editing.ts';
 import { makeProject } from '../../driver/fixture.ts';
 import { startSecureService } from '../../driver/secure-service.ts';
-import { program } from '../../program.ts';
 import { makeOddProject } from './odd-folder.ts';
 
 const SERVER = fileURLToPath(
@@ -111,30 +110,4 @@ test('a download with one changed byte is named as such, and installs nothing', 
     .waitFor();
   await application.takePicture('package-integrity');
   expect(stored(application, '{.staging,packages,downloads/{*,.*}}')).toEqual([]);
-});
-
-test('in Python a variable is extracted by the interpreter’s rope, and nothing of the project is run', async () => {
-  program('rope');
-  const folder = makeOddProject({ 'main.py': 'print(6 * 7)\n', 'json.py': 'open(__file__ + ".ran", "w")\n' });
-  const venv = join(realpathSync(folder), '.venv');
-  execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '--system-site-packages', venv]);
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const editing = new Editing(application);
-  await editing.open('main.py');
-  await page.locator('#statusbar').getByText('Toolchains ▾').click();
-  await page.getByRole('option', { name: /Python/ }).click();
-  await page.getByRole('option', { name: /\.venv/ }).click();
-  await page.locator('#statusbar [title*="Python: not selected"]').waitFor({ state: 'detached' });
-
-  await editing.text.getByText('print').click();
-  await page.keyboard.press('End');
-  await page.keyboard.press('ArrowLeft');
-  for (let count = 0; count < '6 * 7'.length; count++) await page.keyboard.press('Shift+ArrowLeft');
-  await editing.run('Extract variable');
-  const lines = () => editing.text.locator('.cm-line').allTextContents();
-  await expect.poll(lines).toEqual(['new_variable = 6 * 7', 'print(new_variable)', '']);
-  await page.getByRole('textbox', { name: 'New name for “new_variable”' }).waitFor();
-  await application.takePicture('python-extract');
-  expect(existsSync(join(folder, 'json.py.ran'))).toBe(false);
 });

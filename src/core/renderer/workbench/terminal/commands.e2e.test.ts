@@ -17,6 +17,7 @@ const DEEP_SCRIPT = `${'long-folder-name/'.repeat(9)}script.py`;
 function makeWorkFolder(): string {
   const folder = makeFolder({
     'main.c': 'the wrong file\n',
+    'private.c': 'int a = missing;\n',
     'sub/main.c': 'int main() {\n  int a = 1;\n  return missing;\n}\n',
     [`sub/${DEEP_SCRIPT}`]: 'a = 1\nraise SystemError\n',
   });
@@ -30,7 +31,7 @@ function makeWorkFolder(): string {
 }
 
 /** Runs in the page: an assistant that notes what it is asked. */
-function provideAssistant(): void {
+function provideAssistant(pluginId: string): void {
   const page = globalThis as unknown as EventTarget & { asked: unknown[] };
   page.asked = [];
   const proposal = { version: 1, command: 'echo big.iso', effect: 'inspect', risk: 'safe', quoting: 'opaque-v1' };
@@ -45,25 +46,97 @@ function provideAssistant(): void {
     followUp: answer('By design.'),
   };
   const detail = {
-    select: () => ({ pluginId: 'scripted', providerGeneration: 1, assistant }),
+    select: () => ({ pluginId, providerGeneration: 1, assistant }),
     onDidChange: () => () => {},
   };
   page.dispatchEvent(new CustomEvent('vorn:terminal-assistants', { detail }));
 }
 
-describe.each(SHELLS)('in %s', (shell) => {
-  const running = startOnce(() => openShell(shell, { folder: makeWorkFolder() }));
+const provideNoAssistant = "dispatchEvent(new CustomEvent('vorn:terminal-assistants'))";
 
+/** The person has agreed to usage data, and has worked in each shell before. */
+const home = shellHome({
+  '.config/Vorn/settings.json': '{ "telemetry": true, "languageServers": [] }',
+  '.bash_history': 'make from-bash\nexport OLD_TOKEN=hush-old\n',
+  '.zsh_history': `: ${Math.floor(Date.now() / 1000)}:0;make from-zsh\n`,
+  '.local/share/fish/fish_history': '- cmd: make from-fish\n',
+});
+
+const storedHistory = (): string =>
+  globSync(join(home, '.config/Vorn/terminal-history*'))
+    .map((file) => readFileSync(file, 'latin1'))
+    .join();
+
+async function deleteHistory({ application, page }: Awaited<ReturnType<typeof openShell>>): Promise<void> {
+  await page.getByRole('button', { name: 'Settings' }).first().click();
+  await page.locator('.settings-pane').getByText('Terminal', { exact: true }).first().click();
+  await application.takePicture('terminal-settings');
+  const remove = page.getByRole('button', { name: 'Delete history' });
+  await remove.click();
+  await page.getByRole('dialog').or(page.getByRole('alertdialog')).locator(remove).click();
+}
+
+const running = startOnce(async () => {
+  const collector = await startLocalService();
+  const variables = { VORN_APTABASE_HOST: collector.origin, VORN_E2E_ANALYTICS_KEY: 'A-SH-0000000000' };
+  return Object.assign(await openShell('bash', { folder: makeWorkFolder(), home, variables }), { collector });
+});
+
+// The first one: no application has run in this home.
+it(
+  'remembers commands across processes, never secrets, forgets them for good, and counts without words',
+  { timeout: 240_000 },
+  async () => {
+    {
+      await using first = await openShell('zsh', { home });
+      const imported = ['make from-bash', 'make from-fish', 'make from-zsh'];
+      await expect.poll(first.offered, patience).toEqual(imported);
+
+      await using second = await openShell('bash', { home });
+      await first.run('export API_TOKEN=hush-token');
+      await first.run(' echo hush-blank');
+      await first.run('echo shared');
+      await expect.poll(second.offered, patience).toEqual(['echo shared', ...imported]);
+      expect([storedHistory().includes('echo shared'), storedHistory().includes('hush')]).toEqual([true, false]);
+      await second.openHistory();
+      await second.page.getByRole('option', { name: 'echo shared' }).click();
+      await second.shows('> echo shared');
+      expect(await second.marks()).toEqual([]);
+
+      await deleteHistory(second);
+      await expect.poll(first.offered, patience).toEqual([]);
+      await expect.poll(storedHistory, patience).not.toMatch(/echo shared|make from/);
+    }
+
+    const { page, collector, run, offered, followLink } = await running();
+    await run('echo anew');
+    await expect.poll(offered, patience).toEqual(['echo anew']);
+
+    // A diagnosis and an opened link are counted, neither command nor path is said.
+    const sent = () => collector.requests.map(({ body }) => body).join();
+    await run('./private.c');
+    await expect.poll(sent, patience).toMatch(/"terminal_diagnosis".*"adapterId".*"hintKey".*"hasProposal":true/);
+    await page.keyboard.press('Escape');
+    await run(`${program('gcc')} private.c`);
+    await followLink('private.c:1:9');
+    await expect.poll(sent, patience).toMatch(/"terminal_link_opened".*"parserId".*"kind"/);
+    expect(sent()).not.toContain('private');
+  },
+);
+
+describe.each(SHELLS)('in %s', (shell) => {
   /** A new shell in the same window. */
   async function anew() {
     const terminal = await running();
-    await terminal.startAnew();
+    await terminal.application.applySettings({ telemetry: false });
+    await terminal.startAnew(shell);
     return terminal;
   }
 
-  // The first one: the history is empty.
   it('stores no secret, offers none again, and believes no printed marker', async () => {
+    await deleteHistory(await running());
     const terminal = await anew();
+    await expect.poll(terminal.offered, patience).toEqual([]);
     const { page, run, marks } = terminal;
     await run('export API_TOKEN=hush-token');
     await run(' echo hush-blank');
@@ -76,12 +149,8 @@ describe.each(SHELLS)('in %s', (shell) => {
     await run(forged);
     await expect.poll(marks, patience).toEqual(['✓', '✓', '✓', '✓']);
     await expect.poll(terminal.offered, patience).toEqual([forged]);
-    const stored = () =>
-      globSync(join(terminal.application.userData, 'terminal-history*'))
-        .map((file) => readFileSync(file, 'latin1'))
-        .join();
-    await expect.poll(stored, patience).toContain('printf');
-    expect(stored()).not.toContain('hush');
+    await expect.poll(storedHistory, patience).toContain('printf');
+    expect(storedHistory()).not.toContain('hush');
   });
 
   it('marks each command, under the person’s own prompt, alias and hook', async () => {
@@ -232,11 +301,11 @@ describe.each(SHELLS)('in %s', (shell) => {
     await expect.poll(() => activeLine.textContent(), patience).toBe('raise SystemError');
   });
 
-  // The last one: from here on the window has an assistant.
   it('turns a "#" line into a command, and talks a failure over with an agent', async () => {
     const terminal = await anew();
     const { page, run, hint, proposal } = terminal;
-    await page.evaluate(provideAssistant);
+    // What the person allows for good, they allow to one plugin.
+    await page.evaluate(provideAssistant, `scripted-in-${shell}`);
     await run(' # kept to myself');
     await run('# list big files');
     await expect.poll(hint, patience).toBe('Lists the big files.');
@@ -253,65 +322,6 @@ describe.each(SHELLS)('in %s', (shell) => {
     await page.keyboard.press('Enter');
     await expect.poll(hint, patience).toMatch(/You: Why\?\s*By design\./);
     await terminal.application.takePicture(`terminal-agent-${shell}`);
+    await page.evaluate(provideNoAssistant);
   });
 });
-
-it(
-  'remembers commands across processes, never secrets, forgets them for good, and counts without words',
-  { timeout: 240_000 },
-  async () => {
-    const collector = await startLocalService();
-    const home = shellHome({
-      '.config/Vorn/settings.json': '{ "telemetry": true }',
-      '.bash_history': 'make from-bash\nexport OLD_TOKEN=hush-old\n',
-      '.zsh_history': `: ${Math.floor(Date.now() / 1000)}:0;make from-zsh\n`,
-      '.local/share/fish/fish_history': '- cmd: make from-fish\n',
-    });
-    const stored = () =>
-      globSync(join(home, '.config/Vorn/terminal-history*'))
-        .map((file) => readFileSync(file, 'latin1'))
-        .join();
-    await using first = await openShell('zsh', { home });
-    const imported = ['make from-bash', 'make from-fish', 'make from-zsh'];
-    await expect.poll(first.offered, patience).toEqual(imported);
-
-    await using second = await openShell('bash', { home });
-    await first.run('export API_TOKEN=hush-token');
-    await first.run(' echo hush-blank');
-    await first.run('echo shared');
-    await expect.poll(second.offered, patience).toEqual(['echo shared', ...imported]);
-    expect([stored().includes('echo shared'), stored().includes('hush')]).toEqual([true, false]);
-    await second.openHistory();
-    await second.page.getByRole('option', { name: 'echo shared' }).click();
-    await second.shows('> echo shared');
-    expect(await second.marks()).toEqual([]);
-
-    await second.page.getByRole('button', { name: 'Settings' }).first().click();
-    const clear = second.page.getByRole('button', { name: 'Delete history' });
-    await second.page.locator('.settings-pane').getByText('Terminal', { exact: true }).first().click();
-    await second.application.takePicture('terminal-settings');
-    await clear.click();
-    await second.page.getByRole('dialog').or(second.page.getByRole('alertdialog')).locator(clear).click();
-    await expect.poll(first.offered, patience).toEqual([]);
-    await expect.poll(stored, patience).not.toMatch(/echo shared|make from/);
-
-    await second.application.kill();
-    await using third = await openShell('bash', {
-      home,
-      folder: makeFolder({ 'private.c': 'int a = missing;\n' }),
-      variables: { VORN_APTABASE_HOST: collector.origin, VORN_E2E_ANALYTICS_KEY: 'A-SH-0000000000' },
-    });
-    await third.run('echo anew');
-    await expect.poll(third.offered, patience).toEqual(['echo anew']);
-
-    // The person has agreed to usage data: a diagnosis and an opened link are counted, neither command nor path is said.
-    const sent = () => collector.requests.map(({ body }) => body).join();
-    await third.run('./private.c');
-    await expect.poll(sent, patience).toMatch(/"terminal_diagnosis".*"adapterId".*"hintKey".*"hasProposal":true/);
-    await third.page.keyboard.press('Escape');
-    await third.run(`${program('gcc')} private.c`);
-    await third.followLink('private.c:1:9');
-    await expect.poll(sent, patience).toMatch(/"terminal_link_opened".*"parserId".*"kind"/);
-    expect(sent()).not.toContain('private');
-  },
-);
