@@ -45,6 +45,8 @@ interface Opening {
 interface ExpectedWindow {
   readonly opening: Opening;
   owner: BrowserWindowEvents | null;
+  /** Whether the person has closed it already. */
+  isClosed: boolean;
 }
 
 /**
@@ -78,20 +80,21 @@ export class Browser {
   }
 
   /**
-   * Starts the browser, which takes longer than all else, with a window that the next `open` gets. When that comes to
-   * nothing before, `open` starts anew and tells what fails.
+   * Starts the browser, which takes longer than all else, with a window that the next `open` gets. When the browser
+   * fails before, `open` starts anew and tells what fails. A window that the person closes before does not come back.
    */
   expect(place: WindowPlace): void {
     const expected: ExpectedWindow = {
       opening: {
         place,
         events: {
-          gone: () => (expected.owner ? expected.owner.gone() : (this.#expected = null)),
+          gone: () => (expected.owner ? expected.owner.gone() : (expected.isClosed = true)),
           crashed: (reason, exitCode) => expected.owner?.crashed(reason, exitCode),
         },
         window: Promise.withResolvers(),
       },
       owner: null,
+      isClosed: false,
     };
     this.#expected = expected;
     this.#opening = expected.opening;
@@ -168,6 +171,10 @@ export class Browser {
     events: BrowserWindowEvents,
   ): Promise<BrowserWindow> {
     this.#expected = null;
+    if (expected.isClosed) {
+      events.gone();
+      throw new Error('The window was closed before it was ready');
+    }
     expected.owner = events;
     const window = await this.#opened(expected.opening);
     window.session.tell('Input.setIgnoreInputEvents', { ignore: false });
@@ -284,7 +291,7 @@ export class Browser {
     this.#process = null;
     this.#targets.clear();
     if (this.#expected) {
-      this.#expected = null;
+      if (!this.#expected.isClosed) this.#expected = null;
       this.#opening = null;
       this.#windows.clear();
       return;

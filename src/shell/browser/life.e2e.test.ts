@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { makeProject } from '#test/driver/fixture.ts';
+import { Person } from '#test/driver/person.ts';
 import { startOnce } from '#test/driver/start-once.ts';
 import { Desktop } from '../desktop.ts';
 import { startDisplay } from '../testing/display.ts';
@@ -124,7 +125,7 @@ async function startExpecting() {
     const expression = 'getComputedStyle(document.body).backgroundColor';
     return async () => (await session.ask('Runtime.evaluate', { expression }))['result'].value as string;
   };
-  return { browser, told, open };
+  return { browser, told, open, person: new Person(display.name) };
 }
 
 test('a window that was opened in advance takes the colour of the one that is asked for', async () => {
@@ -134,13 +135,30 @@ test('a window that was opened in advance takes the colour of the one that is as
   expect(told).toEqual(['started']);
 });
 
-test.each(['Browser.close', 'Browser.crash'])('after %s before anybody asks, the browser starts anew', async (end) => {
+test('after a crash before anybody asks, the browser starts anew', async () => {
   const { browser, told, open } = await startExpecting();
-  browser.protocol.browser.tell(end);
+  browser.protocol.browser.tell('Browser.crash');
   await vi.waitFor(() => expect(() => browser.protocol).toThrow('runs only'), patience);
   const colour = await open('#00ff00');
   await expect.poll(colour, patience).toBe('rgb(0, 255, 0)');
   expect(told).toEqual(['started', 'started']);
+});
+
+test.each([
+  ['before its browser has ended', false],
+  ['after its browser has ended', true],
+])('a window that is closed before anybody asks does not come back, %s', async (_, isOver) => {
+  const { browser, told, open, person } = await startExpecting();
+  const [window] = await vi.waitFor(async () => {
+    const windows = await person.windows('Test');
+    expect(windows).toHaveLength(1);
+    return windows;
+  }, patience);
+  await person.close(window!);
+  if (isOver) await vi.waitFor(() => expect(() => browser.protocol).toThrow('runs only'), patience);
+  else await expect.poll(() => person.windows('Test'), patience).toEqual([]);
+  await expect(open('#00ff00')).rejects.toThrow('closed');
+  expect(told).toEqual(['started', 'gone']);
 });
 
 describe('without a browser', () => {

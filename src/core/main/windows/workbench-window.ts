@@ -90,7 +90,10 @@ export function createWorkbenchWindow(ports: WorkbenchWindowPorts): ShellWindow 
     lifecycle.closed();
   });
   if (saved?.maximized) window.maximize();
-  page.load(ports.pageUrl).catch((error: unknown) => console.error('[window] the page did not load:', error));
+  page.load(ports.pageUrl).catch((error: unknown) => {
+    // Who closes the window while it loads wants no page.
+    if (!page.destroyed) console.error('[window] the page did not load:', error);
+  });
   window.show();
   return window;
 }
