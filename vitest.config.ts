@@ -41,8 +41,6 @@ const endToEnd = {
   globalSetup: ['test/bundled.ts'],
   setupFiles: ['test/patience.ts', 'test/displays.ts'],
   environment: 'node',
-  // Files that follow each other in a process load the driver once. What they leave there is no part of the application.
-  isolate: false,
   testTimeout: 180_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 30_000, interval: 100 } },

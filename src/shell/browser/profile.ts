@@ -43,10 +43,16 @@ function profileName(processId: number): string {
   return `${hostname()}.${processId}`;
 }
 
+/** Nobody waits for it, so a failure stops nothing either. */
 function sweep(all: string): void {
-  for (const name of readdirSync(all)) {
-    const processId = Number(name.slice(name.lastIndexOf('.') + 1));
-    if (name === profileName(processId) && !isAlive(processId)) remove(join(all, name));
+  try {
+    for (const name of readdirSync(all)) {
+      const processId = Number(name.slice(name.lastIndexOf('.') + 1));
+      if (name === profileName(processId) && !isAlive(processId)) remove(join(all, name));
+    }
+  } catch (error) {
+    const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT';
+    if (!isGone) console.error('[shell] old browser profiles could not be looked for:', error);
   }
 }
 

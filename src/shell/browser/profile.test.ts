@@ -1,0 +1,41 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { hostname, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { createProfile } from './profile.ts';
+
+function makeUserData(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'shell-profile-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+test('what ended processes left behind goes, and nothing else', async () => {
+  const userData = makeUserData();
+  // No process has this number.
+  const left = join(userData, 'browser', `${hostname()}.${2 ** 30}`);
+  const elsewhere = join(userData, 'browser', `elsewhere.${2 ** 30}`);
+  for (const folder of [left, elsewhere]) mkdirSync(folder, { recursive: true });
+  const { directory } = createProfile(userData);
+  await nextTurn();
+  expect([left, elsewhere, directory].map((folder) => existsSync(folder))).toEqual([false, true, true]);
+});
+
+test('a folder that is gone right after the start stops nothing', async () => {
+  const userData = makeUserData();
+  const failed: unknown[] = [];
+  const note = (error: unknown): void => void failed.push(error);
+  const before = process.listeners('uncaughtException');
+  process.removeAllListeners('uncaughtException').on('uncaughtException', note);
+  try {
+    createProfile(userData);
+    rmSync(userData, { recursive: true });
+    await nextTurn();
+    await nextTurn();
+  } finally {
+    process.removeAllListeners('uncaughtException');
+    for (const listener of before) process.on('uncaughtException', listener);
+  }
+  expect(failed).toEqual([]);
+});
