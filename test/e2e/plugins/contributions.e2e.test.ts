@@ -164,19 +164,17 @@ const running = startOnce(async () => {
   ];
   const [tide, moon, fair] = [languagePackage('tide'), languagePackage('moon'), await folderOf('fair')];
   const faulty = faultyPackages(fair);
-  const builtinPackages = await Promise.all([
+  const samples = await Promise.all([
     folderOf('board'),
     folderOf('spectator'),
     folderOf('archive'),
     folderOf('lexicon', { processIsolation: 'dedicated' }),
     folderOf('reader'),
     folderOf('patron', { services: { requires } } as Partial<PluginManifest>),
-    tide.folder,
-    fair,
   ]);
   const application = await startApplication({
     folder: makeFolder({ 'a.txt': 'first\nsecond\n', 'a.tide': 'ebb ', 'a.moon': 'new ' }),
-    builtinPackages,
+    builtinPackages: [...samples, tide.folder, fair],
     installedPackages: [moon.folder, ...faulty.folders],
   });
   return Object.assign(application, { tide, moon, faulty: faulty.declarations });
