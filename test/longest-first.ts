@@ -31,8 +31,6 @@ const LONGEST = [
   'test/e2e/developer/debug.e2e.test.ts',
   'test/e2e/code/languages.e2e.test.ts',
   'test/e2e/plugins/tool-configuration.e2e.test.ts',
-  'test/e2e/plugins/processes.e2e.test.ts',
-  'test/e2e/plugins/contributions.e2e.test.ts',
   'test/e2e/plugins/views/panels.e2e.test.ts',
   'test/e2e/plugins/views/content.e2e.test.ts',
   'test/e2e/plugins/views/tabs.e2e.test.ts',
@@ -51,6 +49,8 @@ const LONGEST = [
   'test/e2e/plugins/data/storage.e2e.test.ts',
   'test/e2e/plugins/data/network.e2e.test.ts',
   'test/e2e/plugins/data/files.e2e.test.ts',
+  'test/e2e/plugins/processes.e2e.test.ts',
+  'test/e2e/plugins/contributions.e2e.test.ts',
   'test/plugins/window.e2e.test.ts',
 ];
 

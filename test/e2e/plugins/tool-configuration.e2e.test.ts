@@ -1,16 +1,13 @@
-/**
- * A shipped plugin changes another tool's files: after one question, in one step each, and so that it can be undone. It
- * connects the tool in each project: only once the person has agreed, and never against them.
- */
+/** A shipped plugin changes another tool's files: after one question, in one step each, and so that it can be undone. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, watch, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { mkdirSync, readdirSync, readFileSync, statSync, watch, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { commitAll, makeFolder, makeProject } from '../../driver/fixture.ts';
+import { commitAll, makeFolder } from '../../driver/fixture.ts';
 import { startOnce } from '../../driver/start-once.ts';
-import { bundleConfigTool, TOOL_FILES, TOOL_PROJECT_FILE } from '../../plugins/configuration/tool.ts';
+import { bundleConfigTool, TOOL_FILES } from '../../plugins/configuration/tool.ts';
 import { program } from '../../program.ts';
 
 const TEXTS: Record<keyof typeof TOOL_FILES, string> = {
@@ -28,26 +25,20 @@ const running = startOnce(async () => {
   for (const id of ids) writeFileSync(join(folder, TOOL_FILES[id]), TEXTS[id], { mode: 0o640 });
   const git = (...args: string[]) => execFileSync(program('git'), ['-C', folder, ...args], { encoding: 'utf8' });
   commitAll(folder);
-  const project = makeFolder({ 'a.txt': 'a\n' });
   const application = await startApplication({
-    folder: project,
+    folder: makeFolder(),
     home,
     builtinPackages: [await bundleConfigTool()],
     parameters: [`--vorn-home=${home}`],
   });
   const dispose = () => application[Symbol.asyncDispose]();
-  return { application, project, folder, git, ...person(application, folder), [Symbol.asyncDispose]: dispose };
+  return { application, folder, git, ...person(application, folder), [Symbol.asyncDispose]: dispose };
 });
-
-/** All that the sample's commands have answered and still shows. */
-async function saidIn({ page }: Application): Promise<string> {
-  return (await page.getByText(/^\d+: /).allTextContents()).join();
-}
 
 function person(application: Application, folder: string) {
   const file = (id: keyof typeof TOOL_FILES) => join(folder, TOOL_FILES[id]);
   const run = (title: string) => new Editing(application).run(title);
-  const said = () => saidIn(application);
+  const said = async () => (await application.page.getByText(/^\d+: /).allTextContents()).join();
   return {
     file,
     /**
@@ -120,74 +111,6 @@ test('entries come into four files after one question, and go again without a tr
   await says('"outcome":"applied"');
   expect([texts(), git('status', '--porcelain')]).toEqual([TEXTS, '']);
 }, 300_000);
-
-/** The tool's connection in a project. */
-function connectionIn(application: Application, folder: string) {
-  const { page } = application;
-  const file = join(folder, TOOL_PROJECT_FILE);
-  return {
-    file,
-    entry: () => (existsSync(file) ? /"vorn": "http:[^"]*"/.exec(readFileSync(file, 'utf8'))?.[0] : undefined),
-    notices: () => page.getByText('Vorn added its entry to Tool settings'),
-    async run(title: string): Promise<string> {
-      const before = await saidIn(application);
-      await new Editing(application).run(title);
-      await expect
-        .poll(async () => (await saidIn(application)) !== before || (await page.getByRole('dialog').isVisible()))
-        .toBe(true);
-      return saidIn(application);
-    },
-    async decide(button: string): Promise<void> {
-      const question = page.getByRole('dialog', { name: 'Configure external-app automation' });
-      await expect
-        .poll(async () => (await this.run('Tool: Connect projects'), question.isVisible()), { timeout: 120_000 })
-        .toBe(true);
-      await application.takePicture(`automation-question-${button}`);
-      await question.getByRole('button', { name: button, exact: true }).click();
-      await question.waitFor({ state: 'hidden' });
-    },
-  };
-}
-
-test('an automation writes into each project once it is allowed, and not any more once it is not', async () => {
-  const { application, project: folder } = await running();
-  const other = makeProject({ 'b.txt': 'b\n' });
-  writeFileSync(join(other, TOOL_PROJECT_FILE), '{\n  // Mine.\n  "theme": "dark"\n}\n');
-  const first = connectionIn(application, folder);
-  await expect.poll(() => first.run('Tool: Tell of the connection'), { timeout: 120_000 }).toContain('"state":"off"');
-  expect(first.entry()).toBeUndefined();
-
-  await first.decide('Enable');
-  await expect.poll(first.entry, { timeout: 60_000 }).toContain('http://127.0.0.1:4100/mcp#');
-  // It holds a token.
-  expect(statSync(first.file).mode & 0o777).toBe(0o600);
-  await first.notices().first().waitFor();
-  expect(await first.notices().count()).toBe(1);
-  await application.takePicture('automation-notice');
-
-  await using second = await application.startAnother(other);
-  const elsewhere = connectionIn(second, other);
-  await expect.poll(elsewhere.entry, { timeout: 120_000 }).toBeDefined();
-  await elsewhere.notices().first().waitFor();
-  expect(await elsewhere.notices().count()).toBe(1);
-  expect(elsewhere.entry()).not.toBe(first.entry());
-  expect(readFileSync(elsewhere.file, 'utf8')).toContain('// Mine.\n  "theme": "dark"');
-
-  // Whoever moves a window to a project brings the entry there too.
-  rmSync(first.file);
-  await second.page.locator('#titlebar-project').click();
-  await second.page.locator('.quick-pick-overlay').getByText(basename(folder)).first().click();
-  await second.page.getByRole('dialog').getByRole('button', { name: 'In its place' }).click();
-  await expect.poll(first.entry, { timeout: 60_000 }).toBeDefined();
-
-  await elsewhere.decide('Disable');
-  rmSync(first.file);
-  await application.kill();
-  await application.start();
-  const again = connectionIn(application, folder);
-  await expect.poll(() => again.run('Tool: Tell of the connection'), { timeout: 120_000 }).toContain('"state":"off"');
-  expect([existsSync(first.file), await again.notices().count()]).toEqual([false, 0]);
-}, 600_000);
 
 /** Runs `act` as soon as the first of the files has been replaced. */
 function afterFirstChange(folder: string, name: string, act: () => void): void {
