@@ -183,6 +183,41 @@ const running = startOnce(async () => {
 const shows = ({ page }: Application, text: string) =>
   page.getByText(text).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
 
+afterEach(() => setLanguage(DEFAULT_LANGUAGE));
+
+/** The first one: "fair" only declares, and fails once something starts it. */
+test('a plugin with every kind of contribution speaks Russian; a fault in any of them, or in a native profile, is named on its card', async () => {
+  const application = await running();
+  const { page, faulty } = application;
+  const cards = page.locator('.plugin-card');
+
+  async function eachNamesItsFault(language: 'en' | 'ru'): Promise<void> {
+    setLanguage(language);
+    for (const manifest of faulty) {
+      const issue = validatePluginManifest(manifest, { entryExists: () => true, productVersion: '0.1.0' });
+      const text = () => cardOf(application, manifest.id).innerText();
+      await expect.poll(text, { timeout: 30_000 }).toContain(manifestIssueText(issue!));
+    }
+  }
+
+  await openPlugins(application);
+  await page.locator('#status-plugins').getByText('Gate').waitFor();
+  await cards.filter({ hasText: 'Has a stall of every kind' }).waitFor();
+  await eachNamesItsFault('en');
+  await cardOf(application, 'broken.native').getByText('The native profile process.exec does not match').waitFor();
+
+  await page.locator('#titlebar-settings').click();
+  await page.getByLabel('Language', { exact: true }).selectOption('ru');
+  await page.locator('#status-plugins').getByText('Ворота').waitFor();
+  await openPlugins(application);
+  await cards.filter({ hasText: 'Здесь есть лавка каждого рода' }).waitFor();
+  await eachNamesItsFault('ru');
+  await cardOf(application, 'broken.native').getByText('Нативный профиль process.exec не соответствует').waitFor();
+  await application.takePicture('plugin-declarations-russian');
+  await application.applySettings({ language: undefined });
+  await page.locator('#status-plugins').getByText('Gate').waitFor();
+}, 300_000);
+
 test('a plugin of the product uses an object of another: calls it, watches it, and lets it go', async () => {
   const application = await running();
   await shows(application, 'spectator saw 3 moved');
@@ -312,37 +347,3 @@ test('an installed plugin’s server runs only while the plugin is allowed servi
   await expect.poll(moon.running, PATIENT).toEqual([]);
   await page.locator('.cm-lsp-diagnostic-error').waitFor({ state: 'detached' });
 }, 240_000);
-
-afterEach(() => setLanguage(DEFAULT_LANGUAGE));
-
-test('a plugin with every kind of contribution speaks Russian; a fault in any of them, or in a native profile, is named on its card', async () => {
-  const application = await running();
-  const { page, faulty } = application;
-  const cards = page.locator('.plugin-card');
-
-  async function eachNamesItsFault(language: 'en' | 'ru'): Promise<void> {
-    setLanguage(language);
-    for (const manifest of faulty) {
-      const issue = validatePluginManifest(manifest, { entryExists: () => true, productVersion: '0.1.0' });
-      const text = () => cardOf(application, manifest.id).innerText();
-      await expect.poll(text, { timeout: 30_000 }).toContain(manifestIssueText(issue!));
-    }
-  }
-
-  await openPlugins(application);
-  await page.locator('#status-plugins').getByText('Gate').waitFor();
-  await cards.filter({ hasText: 'Has a stall of every kind' }).waitFor();
-  await eachNamesItsFault('en');
-  await cardOf(application, 'broken.native').getByText('The native profile process.exec does not match').waitFor();
-
-  await page.locator('#titlebar-settings').click();
-  await page.getByLabel('Language', { exact: true }).selectOption('ru');
-  await page.locator('#status-plugins').getByText('Ворота').waitFor();
-  await openPlugins(application);
-  await cards.filter({ hasText: 'Здесь есть лавка каждого рода' }).waitFor();
-  await eachNamesItsFault('ru');
-  await cardOf(application, 'broken.native').getByText('Нативный профиль process.exec не соответствует').waitFor();
-  await application.takePicture('plugin-declarations-russian');
-  await application.applySettings({ language: undefined });
-  await page.locator('#status-plugins').getByText('Gate').waitFor();
-}, 300_000);
