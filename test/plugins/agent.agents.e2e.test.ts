@@ -14,6 +14,7 @@ import { freePort } from '../driver/free-port.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { processesWith } from '../driver/processes.ts';
 import { endingWith, startOnce } from '../driver/start-once.ts';
+import { WITHOUT_SERVERS } from '../driver/testing.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 import { Agents, PATIENT } from './agent/sessions.ts';
 import { bundleSamplePlugin } from './bundle.ts';
@@ -53,6 +54,7 @@ const REVIEWED = {
   'one.txt': 'one\n',
   'run.sh': 'go\n',
   'tides.csv': 'Brest,4\nDover,6\nCalais,5\n',
+  'tsconfig.json': '{ "compilerOptions": { "lib": ["es2022"], "types": [] } }\n',
   'values.ts': VALUES,
 };
 
@@ -181,37 +183,11 @@ test(
   },
 );
 
-test('Codex runs a command, sees a picture, and comes back after a restart', { timeout: 600_000 }, async () => {
-  const { model, folder, application, ...started } = await running();
-  let { agents } = started;
-  writeFileSync(join(folder, 'dot.png'), PNG.sync.write(new PNG({ width: 2, height: 2 })));
-  await agents.begin('codex');
-  model.next({ tool: 'exec_command', input: { cmd: 'touch made.txt' } }, { text: 'Made it.' });
-  await agents.allow('Make a file', 'Made it.');
-  await agents.part('Image').fill('dot.png');
-  await agents.part('Permission mode').fill(':workspace');
-  await agents.talk('What is this?', 'A dot.');
-  await agents.says('Talk', 'note: Image attachment');
-  if (hasRealTools) expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('data:image/png;base64,');
-  await agents.says('Session', 'awaiting-input');
-  await application.person.close((await application.person.windows())[0]!);
-  expect(await application.ended()).toBe(0);
-
-  await application.start();
-  agents = await new Agents(application.page, model).open();
-  await agents.press(/^\d\. Task of codex \(interrupted\)$/);
-  await agents.says('Talk', 'A dot.');
-  await agents.do('Resume');
-  await agents.talk('Go on', 'Back again.');
-  expect([await isTalkOnce(agents, 'Made it.'), await isTalkOnce(agents, 'A dot.')]).toEqual([true, true]);
-});
-
 test(
-  'Copilot is found by a word that came in two pieces; killed tools and hosts leave sessions that go on',
+  'Copilot is found by a word that came in two pieces; a killed tool leaves a session that goes on',
   { timeout: 600_000 },
   async () => {
-    const { model, folder, home, application, ...started } = await running();
-    let { agents } = started;
+    const { model, folder, agents } = await running();
     await agents.begin('copilot');
     model.next(
       { tool: 'create', input: { path: join(folder, 'c.txt'), file_text: 'c' } },
@@ -236,21 +212,12 @@ test(
     model.next({ endless: 'on ' });
     await agents.send('Talk');
     await agents.says('Talk', 'on on');
-    const [tool] = processesWith('peers/acp').concat(processesWith('copilot --acp'));
+    const [tool] = processesWith('peers-acp').concat(processesWith('copilot --acp'));
     process.kill(tool!, 'SIGKILL');
     await agents.says('Session', 'exited');
     await agents.do('Resume');
-    model.next({ endless: 'more ' });
-    await agents.send('Again');
-    await agents.says('Talk', 'more more');
-    await application.kill();
-    expect(processesWith(home)).toEqual([]);
-    await application.start();
-    agents = await new Agents(application.page, model).open();
-    await agents.press(/^\d\. Task of copilot \(interrupted\)$/);
-    await agents.do('Resume');
-    await agents.talk('Still there?', 'Here I am.');
-    expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
+    await agents.talk('Again', 'Once more.');
+    await agents.part('Permission mode').fill('');
     await agents.do('Stop');
   },
 );
@@ -292,6 +259,7 @@ test('hunks and turns are taken back to the byte, and the Timeline brings one ba
     'one.txt',
     'run.sh',
     'tides.csv',
+    'tsconfig.json',
     'values.ts',
   ]);
   await agents.run(raise(5, 15, 25));
@@ -383,10 +351,10 @@ test(
 );
 
 test(
-  'automations, wake-ups and background tasks run at their time, also after a restart',
+  'Codex runs a command and sees a picture; sessions, automations and wake-ups go on after a restart and a kill',
   { timeout: 900_000 },
   async () => {
-    const { application, folder, model, ...started } = await running('planned');
+    const { application, folder, home, model, ...started } = await running('planned');
     let { agents } = started;
     const says = (text: string): Promise<void> => agents.says('Automation', text);
     /** Asks again until it is so. */
@@ -399,15 +367,25 @@ test(
       await expect.poll(ask, { ...A_MINUTE, interval: 2000 }).toContain(text);
     }
     async function startLaterToday(): Promise<void> {
-      await application.kill();
       passMostOfMinute(application);
       await application.start();
       agents = await new Agents(application.page, model).open();
     }
+
+    writeFileSync(join(folder, 'dot.png'), PNG.sync.write(new PNG({ width: 2, height: 2 })));
+    await agents.begin('codex');
+    model.next({ tool: 'exec_command', input: { cmd: 'touch made.txt' } }, { text: 'Made it.' });
+    await agents.allow('Make a file', 'Made it.');
+    await agents.part('Image').fill('dot.png');
+    await agents.part('Permission mode').fill(':workspace');
+    await agents.talk('What is this?', 'A dot.');
+    await agents.says('Talk', 'note: Image attachment');
+    if (hasRealTools) expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('data:image/png;base64,');
+    await agents.says('Session', 'awaiting-input');
+
     const document = join(folder, '.vorn/automations/daily.md');
     mkdirSync(dirname(document), { recursive: true });
     writeFileSync(document, DOCUMENT);
-
     await agents.press('Automations');
     await says('project:daily disabled');
     // The agent may only read.
@@ -422,22 +400,43 @@ test(
     await says('project:daily scheduled');
     await agents.press('Tidy every minute');
     await expect.poll(() => scheduledTasks(application), PATIENT).toContain('tidy');
+
+    expect(await application.close()).toBe(0);
     await startLaterToday();
     await until('Past runs', 'succeeded  file');
     expect(existsSync(join(folder, 'stolen.txt'))).toBe(false);
     await agents.says('Tidied', 'tidy ran');
-    // It is due after the restart.
-    model.next({ text: 'I looked again.' });
-    await agents.press('Wake me');
-    await says('Wake me: scheduled');
-
     writeFileSync(document, DOCUMENT.replace('[Read]', '[Read, Write]'));
     await until('Automations', 'disabled automation_declaration_changed');
     await says('"Write"');
+    // From here on no automation takes what the model has for the others.
+    await agents.press(/^\d\. Task of codex \(interrupted\)$/);
+    await agents.says('Talk', 'A dot.');
+    await agents.do('Resume');
+    await agents.talk('Go on', 'Back again.');
+    expect([await isTalkOnce(agents, 'Made it.'), await isTalkOnce(agents, 'A dot.')]).toEqual([true, true]);
 
+    await agents.begin('copilot');
+    model.next({ text: ['unbreak', 'able'] }, { endless: 'more ' });
+    await agents.send('How is it?');
+    await agents.says('Talk', 'unbreakable');
+    await agents.says('Session', 'awaiting-input');
+    await agents.send('Again');
+    await agents.says('Talk', 'more more');
+    // It is due after the next start.
+    model.next({ text: 'I looked again.' });
+    await agents.press('Wake me');
+    await says('Wake me: scheduled');
+    await application.kill();
+    expect(processesWith(home)).toEqual([]);
     await startLaterToday();
     await until('Wake-ups', 'completed');
     await agents.says('Tidied', 'tidy ran');
+    await agents.press(/^\d\. Task of copilot \(interrupted\)$/);
+    await agents.do('Resume');
+    await agents.talk('Still there?', 'Here I am.');
+    expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
+    await agents.do('Stop');
   },
 );
 
@@ -502,6 +501,8 @@ test(
     await application.takePicture('agent-day');
     await question.getByRole('button', { name: 'Cancel' }).click();
     await expect.poll(() => application.storedTexts().join(), PATIENT).toContain('// Mine');
+    // The text comes back without them, too.
+    await application.applySettings(WITHOUT_SERVERS.settings);
     await application.kill();
     await application.start();
     await isMine();
