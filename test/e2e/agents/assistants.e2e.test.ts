@@ -141,8 +141,6 @@ test.skipIf(lacks('debugpy', 'pytest', 'systemPython'))('an agent finds why a pr
 test.skipIf(lacks('pytest', 'pytestCov', 'systemPython'))('an agent covers a line', LONG, async () => {
   const { application, folder } = await open(CHECKED);
   const { page, editing, summary, ...person } = testing(application);
-  // A run marks what it covered only while its own file is open too.
-  await editing.open('test_share.py');
   await editing.open('share.py');
   await openToolchains(application, /Python/);
   await chooseToolchain(application, /\.venv/);
@@ -212,6 +210,8 @@ test('an agent explains and fixes a problem, and proposes how the project is run
   await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
   await editing.open('a.js');
   await editing.text.getByText('export let a').waitFor(PATIENT);
+  await editing.text.focus();
+  await page.keyboard.press('Control+s');
 
   await editing.run('Propose run configurations');
   await page.getByRole('checkbox', { name: 'Start the server' }).check(PATIENT);
