@@ -16,26 +16,14 @@ function installedBrowser(): string | undefined {
 const executablePath = installedBrowser();
 const switches = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
 
-/**
- * Folders whose tests run in threads, which start in less than half the processor time of a process. They load no native
- * module, start hardly any program and leave alone what threads share: the working folder, the time zone, signals.
- */
-const inThreads = [
-  'contracts',
-  'core/{bridge,renderer,shared}',
-  'core/main/{reporting,settings,themes,updates,windows}',
-  'core/main/agents/{automations,content,ledger,mcp-registry,metrics,productivity,skills-registry}',
-  'core/main/filesystem/{access,codec,effects,listing,search}',
-  'core/main/plugin-host/{contributions,permissions,secrets,storage}',
-  'core/main/plugin-host/runtime/{broker,containers,decoder,listeners,visuals}',
-  'core/main/plugin-host/services/{authority,calls,control,plugin-services,subscriptions}',
-  'core/main/plugin-host/transfers/{sidecar,staging}',
-  'core/main/workspace/store',
-  'product/shared',
-  'runtime',
-  'shell/{browser,fake,messages,ports,windows,wire}',
-].map((folder) => `src/${folder}/**/*.test.ts`);
-const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
+/** Their names tell what these need: a page, the application, or a process of their own. */
+const ofTheirOwn = ['**/*.{page,e2e,process}.test.ts'];
+
+const unit = {
+  globalSetup: ['test/bundled.ts'],
+  environment: 'node',
+  testTimeout: 60_000,
+};
 
 const endToEnd = {
   globalSetup: ['test/bundled.ts'],
@@ -51,26 +39,24 @@ export default defineConfig({
     expect: { poll: { timeout: 20_000 } },
     sequence: { sequencer: LongestFirst },
     projects: [
+      // Tests that start many programs, load native modules or change what threads share, such as the working folder.
       {
         test: {
-          name: 'node',
-          globalSetup: ['test/bundled.ts'],
+          ...unit,
+          name: 'process',
           setupFiles: ['test/patience.ts'],
-          include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'],
-          exclude: [...withApplication, ...inThreads],
-          environment: 'node',
-          testTimeout: 60_000,
+          include: ['{src,test}/**/*.process.test.ts'],
         },
       },
+      // A thread starts in less than half the processor time of a process.
       {
         test: {
+          ...unit,
           name: 'threads',
           pool: 'threads',
           setupFiles: ['test/patience.ts', 'test/threads.ts'],
-          include: inThreads,
-          exclude: withApplication,
-          environment: 'node',
-          testTimeout: 60_000,
+          include: ['{src,test,bench}/**/*.test.ts'],
+          exclude: ofTheirOwn,
         },
       },
       {
