@@ -22,8 +22,10 @@ const LONG = { timeout: 600_000 };
 
 const PROJECT = {
   'package.json': JSON.stringify({ devDependencies: { vitest: '*' } }),
+  // The server needs to know neither a page's types nor those of the runner.
+  'tsconfig.json': JSON.stringify({ compilerOptions: { lib: ['es2022'], types: [], noResolve: true, allowJs: true } }),
   'notes.txt': 'a note\n',
-  'tides.ts': `let height: number = 3;\nheight += 1;\nsetInterval(() => height, 1000);\n`,
+  'tides.ts': 'let height: number = 3;\nheight += 1;\n',
   'broken.ts': `const depth: number = 'deep';\n`,
   'endless.test.js': `import { writeFileSync } from 'node:fs';
 import { it } from 'vitest';

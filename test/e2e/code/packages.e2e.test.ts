@@ -6,7 +6,11 @@ import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 import type { ServerScript } from '#core/main/language-services/testing/scripted-server.ts';
-import { DEFAULT_LANGUAGE_SERVERS } from '#core/shared/lsp/default-servers.ts';
+import {
+  DEFAULT_LANGUAGE_SERVERS,
+  JAVA_LANGUAGE_SERVER_ID,
+  RUFF_LANGUAGE_SERVER_ID,
+} from '#core/shared/lsp/default-servers.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeProject } from '../../driver/fixture.ts';
@@ -16,7 +20,7 @@ import { makeOddProject } from './odd-folder.ts';
 const SERVER = fileURLToPath(
   new URL('../../../src/core/main/language-services/testing/scripted-server.ts', import.meta.url),
 );
-const WRONG = { 'main.py': 'level: int = "high"\n' };
+const WRONG = { 'main.py': 'level: int = "high"\n', 'Tide.java': 'class Tide {}\n' };
 
 const rangeOf = (text: string) => {
   const character = WRONG['main.py'].indexOf(text);
@@ -34,41 +38,54 @@ const SERVER_SCRIPT: ServerScript = {
   },
 };
 
-/** Publishes a small server as "ruff" over HTTPS. A download halts at its half until `finish`. */
-async function publishServer(change: (bytes: Buffer) => Uint8Array = (bytes) => bytes) {
+/**
+ * Publishes a small server over HTTPS, as "ruff" and, with one changed byte, as Java's. A download halts at its half
+ * until `finish`.
+ */
+async function publishServers() {
   const folder = makeProject();
   const entry = { kind: 'script', command: 'server.js', args: [JSON.stringify(SERVER_SCRIPT)] };
   const outfile = join(folder, 'package', entry.command);
   await build({ entryPoints: [SERVER], outfile, bundle: true, platform: 'node', format: 'cjs', logLevel: 'warning' });
-  execFileSync('tar', ['-czf', 'ruff.tgz', 'package'], { cwd: folder });
-  const bytes = readFileSync(join(folder, 'ruff.tgz'));
+  execFileSync('tar', ['-czf', 'server.tgz', 'package'], { cwd: folder });
+  const bytes = readFileSync(join(folder, 'server.tgz'));
 
   const finished = Promise.withResolvers<void>();
   const requests: unknown[] = [];
   const { origin, certificate } = await startSecureService((request, response) => {
     requests.push(request.url);
-    const sent = change(bytes);
+    const sent = request.url === `/${RUFF_LANGUAGE_SERVER_ID}` ? bytes : bytes.with(1000, bytes[1000]! ^ 1);
     const half = Math.ceil(sent.length / 2);
     response.write(sent.subarray(0, half));
     void finished.promise.then(() => response.end(sent.subarray(half)));
   });
-  const any = {
-    url: `${origin}/ruff.tgz`,
-    sha256: hash('sha256', bytes),
-    size: bytes.length,
-    archive: 'tgz',
-    stripComponents: 1,
-    requiredPaths: [entry.command],
-    runtimeManifest: {
-      schemaVersion: 1,
-      targets: { [`${process.platform}-${process.arch}`]: { servers: { ruff: entry } } },
+  const packageOf = (id: string) => ({
+    version: '1.0.0',
+    targets: {
+      any: {
+        url: `${origin}/${id}`,
+        sha256: hash('sha256', bytes),
+        size: bytes.length,
+        archive: 'tgz',
+        stripComponents: 1,
+        requiredPaths: [entry.command],
+        runtimeManifest: {
+          schemaVersion: 1,
+          targets: { [`${process.platform}-${process.arch}`]: { servers: { [id]: entry } } },
+        },
+      },
     },
-  };
-  const catalog = { schemaVersion: 1, packages: { ruff: { version: '1.0.0', targets: { any } } } };
-  writeFileSync(join(folder, 'catalog.json'), JSON.stringify(catalog));
-  // Ruff alone, and with all capabilities, so that whatever shows comes from the installed server.
-  const ruff = { ...DEFAULT_LANGUAGE_SERVERS.find(({ id }) => id === 'ruff'), enabled: true, capabilities: undefined };
-  const home = makeProject({ '.config/Vorn/settings.json': JSON.stringify({ languageServers: [ruff] }) });
+  });
+  const ids = [RUFF_LANGUAGE_SERVER_ID, JAVA_LANGUAGE_SERVER_ID];
+  const packages = Object.fromEntries(ids.map((id) => [id, packageOf(id)]));
+  writeFileSync(join(folder, 'catalog.json'), JSON.stringify({ schemaVersion: 1, packages }));
+  // No other server for Python, and all capabilities, so that whatever shows comes from the installed one.
+  const languageServers = DEFAULT_LANGUAGE_SERVERS.filter(({ id }) => ids.includes(id)).map((server) => ({
+    ...server,
+    enabled: true,
+    capabilities: undefined,
+  }));
+  const home = makeProject({ '.config/Vorn/settings.json': JSON.stringify({ languageServers }) });
   const environment = { VORN_LSP_CATALOG: join(folder, 'catalog.json'), NODE_EXTRA_CA_CERTS: certificate };
   const start = () => startApplication({ folder: makeOddProject(WRONG), home, environment });
   return { start, requests, finish: finished.resolve };
@@ -78,8 +95,8 @@ function stored({ userData }: Application, pattern: string): string[] {
   return globSync(pattern, { cwd: join(userData, 'LanguageServers/managed') });
 }
 
-test('a catalogued server installs on demand, with progress, by one download for two instances', async () => {
-  const { start, requests, finish } = await publishServer();
+test('a catalogued server installs on demand, with progress, by one download for two instances; a changed one never', async () => {
+  const { start, requests, finish } = await publishServers();
   await using first = await start();
   await using second = await start();
   await new Editing(first).open('main.py');
@@ -95,19 +112,14 @@ test('a catalogued server installs on demand, with progress, by one download for
     await page.locator('.cm-lsp-diagnostic-error').getByText('"high"').waitFor({ timeout: 90_000 });
     await page.locator('.outline-name').getByText('level').waitFor({ timeout: 60_000 });
   }
-  expect(requests).toEqual(['/ruff.tgz']);
+  expect(requests).toEqual(['/ruff']);
   expect(stored(first, '{downloads,.staging,.acquisition-leases}/{*,.*}')).toEqual([]);
-}, 300_000);
 
-test('a download with one changed byte is named as such, and installs nothing', async () => {
-  const { start, finish } = await publishServer((bytes) => bytes.with(1000, bytes[1000]! ^ 1));
-  finish();
-  await using application = await start();
-  await new Editing(application).open('main.py');
-  await application.page
-    .getByText(/ruff is not available: VORN_LSP_INTEGRITY_FAILED/)
+  await new Editing(first).open('Tide.java');
+  await first.page
+    .getByText(/jdtls is not available: VORN_LSP_INTEGRITY_FAILED/)
     .first()
     .waitFor();
-  await application.takePicture('package-integrity');
-  expect(stored(application, '{.staging,packages,downloads/{*,.*}}')).toEqual([]);
-});
+  await first.takePicture('package-integrity');
+  expect(stored(first, '{{downloads,.staging}/{*,.*},packages/jdtls}')).toEqual([]);
+}, 300_000);
