@@ -49,7 +49,7 @@ const LONGEST = [
   'test/e2e/plugins/data/network.e2e.test.ts',
   'test/e2e/plugins/data/files.e2e.test.ts',
   'test/e2e/plugins/processes.e2e.test.ts',
-  'test/e2e/plugins/services.e2e.test.ts',
+  'test/e2e/plugins/contributions.e2e.test.ts',
   'test/plugins/window.e2e.test.ts',
 ];
 

@@ -9,11 +9,12 @@ const FILL = 'fill';
 export class SmallDisk {
   readonly folder: string;
 
-  constructor(folder: string, kilobytes: number) {
+  /** It goes with the test, or with what else `atEnd` takes. */
+  constructor(folder: string, kilobytes: number, atEnd: (end: () => void) => void = onTestFinished) {
     this.folder = folder;
     mkdirSync(folder, { recursive: true });
     execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${kilobytes}k`, 'vorn-test', folder], { stdio: 'pipe' });
-    onTestFinished(() => void execFileSync('umount', ['--lazy', folder]));
+    atEnd(() => void execFileSync('umount', ['--lazy', folder]));
   }
 
   /** Leaves not a byte free. */

@@ -2,7 +2,9 @@
 import { existsSync, globSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginContainerCapacityReport } from '#contracts/plugin-api/workers/container-reports.ts';
+import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { filesOf, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
@@ -33,26 +35,45 @@ function paneOf(application: Application) {
     open: () => openPlugins(application),
     card: (text: string) => page.locator('.plugin-card').filter({ hasText: text }),
     press: (name: string) => press(application, name),
+    /** Installs a folder or an archive; `answers` are the buttons of the questions that come then. */
+    async install(picked: string, ...answers: string[]): Promise<void> {
+      await press(application, picked.endsWith('.zip') ? 'Install from zip' : 'Install from folder');
+      await application.choose(picked);
+      for (const button of answers) await application.answer(button);
+    },
     shows: (text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().waitFor(),
   };
 }
 
-/** Without any plugin, as each test that uses it leaves it. */
+const canFill = canMount();
+
+/** Without any plugin, as each test leaves it. Its profile lies on a small disk, if one can be had. */
 const bare = startOnce(async () => {
-  const application = await startApplication({ folder: makeFolder() });
+  const home = makeFolder();
+  await using ends = new AsyncDisposableStack();
+  ends.defer(() => removePrivateTree(home));
+  const disk = canFill && new SmallDisk(join(home, '.config/Vorn'), 262_144, (end) => ends.defer(end));
+  const application = ends.use(await startApplication({ folder: makeFolder(), home }));
   application.page.setDefaultTimeout(PATIENT.timeout);
   await openPlugins(application);
   await paneOf(application).shows('No plugins yet');
   expect(application.output).not.toContain('plugin');
-  return application;
+  const started = ends.move();
+  return { application, disk, [Symbol.asyncDispose]: () => started.disposeAsync() };
 });
 
 /** A second instance on the profile of the first one, with a project of its own. */
 const startSecond = startOnce(async () => {
-  const application = await startApplication({ folder: makeFolder(), home: (await bare()).home });
-  application.page.setDefaultTimeout(PATIENT.timeout);
-  return application;
+  const { application } = await bare();
+  const another = await application.startAnother(makeFolder());
+  another.page.setDefaultTimeout(PATIENT.timeout);
+  return another;
 });
+
+/** Without a question, and with all that they kept. */
+async function removePlugins({ page }: Application, ...ids: string[]): Promise<void> {
+  for (const id of ids) expect(await page.evaluate(`vorn.pluginsUninstall('${id}', 'discard', 'discard')`)).toBe(true);
+}
 
 test(
   'a plugin is installed from an archive, granted, revoked, stopped and removed with its secrets exported',
@@ -62,9 +83,9 @@ test(
       capabilities: ['http'],
       optionalCapabilities: ['secrets'],
     });
-    const application = await bare();
+    const { application } = await bare();
     const { page, userData } = application;
-    const { open, press, shows } = paneOf(application);
+    const { open, press, install, shows } = paneOf(application);
     const card = page.locator('.plugin-card');
     const permission = (name: string) => card.locator(`[data-capability=${name}]`);
     await open();
@@ -78,14 +99,10 @@ test(
       [zipped(stray), 'don’t match its plugin.json'],
       [zipped(versionOf('locked', '1.0.0'), '-P', 'word'), 'holds an encrypted file'],
     ] as const) {
-      await press('Install from zip');
-      await application.choose(archive);
+      await install(archive);
       await shows(reason);
     }
-    await press('Install from zip');
-    await application.choose(zipped(sample.folder));
-    await application.answer('Allow');
-    await application.answer('Deny');
+    await install(zipped(sample.folder), 'Allow', 'Deny');
     await shows('Commands is installed');
     await card.getByRole('switch').check();
     await card.getByRole('button', { name: 'Reload' }).waitFor();
@@ -147,7 +164,7 @@ test('the guide’s plugin is installed, counts by its command and in its panel'
   const guide = readFileSync(join(import.meta.dirname, '../../../../docs/plugins.md'), 'utf8');
   const [manifest, main] = [...guide.matchAll(/^```js(?:on)?\n(.*?)^```$/gms)].map(([, text]) => text!);
   const folder = makeFolder({ 'plugin.json': manifest!, 'main.js': main! });
-  const application = await bare();
+  const { application } = await bare();
   const { page } = application;
   const button = (name: string) => page.getByRole('button', { name, exact: true }).filter({ visible: true });
 
@@ -186,18 +203,13 @@ test(
   async () => {
     const asks = { capabilities: ['secrets'] };
     const old = versionOf('notes', '1.0.0', asks);
-    const application = await bare();
-    const { open, card, press } = paneOf(application);
-    const install = async (folder: string): Promise<void> => {
-      await press('Install from folder');
-      await application.choose(folder);
-      await application.answer('Allow');
-    };
+    const { application } = await bare();
+    const { open, card, install } = paneOf(application);
     await open();
-    await install(old);
+    await install(old, 'Allow');
     await card('notes').getByRole('switch').check();
     await card('notes').getByText('Running').waitFor();
-    await install(versionOf('notes', '2.0.0', asks, 'export function activate() { throw new Error("no"); }'));
+    await install(versionOf('notes', '2.0.0', asks, 'export function activate() { throw new Error("no"); }'), 'Allow');
     const journal = join(application.userData, 'plugin-update-journal.json');
     await expect.poll(() => readFileSync(journal, 'utf8'), PATIENT).toMatch('"rolled-back"');
     await card('1.0.0').getByText('Running').waitFor();
@@ -213,30 +225,30 @@ test(
   LONG.timeout,
 );
 
-test.runIf(canMount())(
+test.runIf(canFill)(
   'an update on a full disk leaves the old version able to run',
   async () => {
-    const home = makeFolder();
-    const disk = new SmallDisk(join(home, '.config/Vorn'), 65_536);
     const old = versionOf('notes', '1.0.0');
-    await using application = await startApplication({ home, installedPackages: [old] });
-    const { open, card, press, shows } = paneOf(application);
+    const { application, disk } = await bare();
+    const { open, card, press, install, shows } = paneOf(application);
     await open();
+    await install(old);
     await card('notes').getByRole('switch').check();
     await card('notes').getByText('Running').waitFor();
     await card('notes').getByRole('switch').uncheck();
     await card('notes').getByText('Running').waitFor({ state: 'detached' });
     await press('Install from folder');
     await application.dialog();
-    disk.fill();
+    (disk as SmallDisk).fill();
     await application.choose(versionOf('notes', '2.0.0'));
     await shows('There is not enough room for the plugin');
-    disk.free();
+    (disk as SmallDisk).free();
     await card('notes').getByRole('switch').check();
     await card('1.0.0').getByText('Running').waitFor();
     expect(filesOf(join(application.userData, 'plugins'))).toEqual(
       Object.fromEntries(Object.entries(filesOf(old)).map(([name, text]) => [join('notes', name), text])),
     );
+    await removeLastPlugin(application);
   },
   LONG.timeout,
 );
@@ -245,13 +257,11 @@ test(
   'what a plugin has saved outlives an update with a migration, and goes where the person says at its removal',
   async () => {
     const [first, second] = await vaultVersions();
-    const application = await bare();
+    const { application } = await bare();
     const { userData } = application;
-    const { open, card, press, shows } = paneOf(application);
+    const { open, card, press, install, shows } = paneOf(application);
     await open();
-    await press('Install from folder');
-    await application.choose(first);
-    await application.answer('Allow');
+    await install(first, 'Allow');
     await card('Vault').getByRole('switch').check();
     const vault = await openVault(application);
     await vault.getByLabel('Note').fill('High water');
@@ -259,15 +269,12 @@ test(
     await press('Save');
     await shows('Save done: High water, 1 saves, a token');
 
-    await press('Install from zip');
-    await application.choose(zipped(second));
-    await application.answer('Allow');
+    await install(zipped(second), 'Allow');
     await (await application.dialog()).getByText('The data of sample.vault is changed').waitFor();
     await application.answer('Update');
     await card('2.0.0').waitFor();
     await openVault(application, 'Found: High water!, 1 saves, a token');
-    await press('Install from zip');
-    await application.choose(zipped(first));
+    await install(zipped(first));
     await shows('storage_schema_newer');
 
     const exported = join(makeFolder(), 'secrets.json');
@@ -287,6 +294,79 @@ test(
     expect(stored + application.output).not.toContain('spring-tide');
   },
   LONG.timeout,
+);
+
+const GLOSSARY = { name: 'sample.glossary', version: 1, contractDigest: '{{service ../lexicon/glossary.json}}' };
+
+async function folderOf(name: string, changes: Partial<PluginManifest> = {}): Promise<string> {
+  return (await bundleSamplePlugin(name, makeProject(), changes)).folder;
+}
+
+test('an update of a provider restarts its consumer, and is refused when it drops the service', LONG, async () => {
+  const { application } = await bare();
+  const { page } = application;
+  const { open, card, install, shows } = paneOf(application);
+  await open();
+  await install(await folderOf('lexicon'));
+  await card('Lexicon').getByRole('switch').check();
+  await install(await folderOf('reader'), 'Allow');
+  await card('Reader').getByRole('switch').check();
+  await shows('reader activated: {"text"');
+  await new Editing(application).run('Reader: Read an entry');
+  await shows('reader entry: "the tide coming in"');
+
+  await install(await folderOf('lexicon', { version: '1.1.0' }));
+  // What the command has shown goes with the plugin that ran it.
+  await page.getByText('reader entry:').first().waitFor({ state: 'detached' });
+  await shows('reader activated: {"text"');
+
+  await install(await folderOf('lexicon', { version: '2.0.0', services: {}, activationEvents: ['onStartup'] }));
+  await shows(/takes away what these plugins require: .*reader/);
+  await card('Lexicon').filter({ hasText: '1.1.0' }).waitFor();
+  await removePlugins(application, 'sample.reader', 'sample.lexicon');
+});
+
+test(
+  'installed plugins offer one service: a person picks, and picks again when an update asks for something else',
+  LONG,
+  async () => {
+    const patron = (version: string, chosen: object) => {
+      const requires = [
+        { id: 'chosen', selection: 'user', ...GLOSSARY, ...chosen },
+        { id: 'every', selection: 'all', ...GLOSSARY },
+      ];
+      const changes = { version, capabilities: ['service'], services: { requires } };
+      return folderOf('patron', changes as Partial<PluginManifest>);
+    };
+    const { application } = await bare();
+    const { page } = application;
+    const { open, card, install, shows } = paneOf(application);
+    const editing = new Editing(application);
+    await open();
+    await install(await folderOf('lexicon'));
+    await card('Lexicon').getByRole('switch').check();
+    await install(await folderOf('lexicon', { id: 'sample.thesaurus', name: { literal: 'Thesaurus' } }));
+    await card('Thesaurus').getByRole('switch').check();
+    await install(await patron('1.0.0', {}), 'Allow');
+    await card('Patron').getByRole('switch').check();
+
+    const pick = (name: string) => page.locator('.app-modal').getByText(name).click();
+    await editing.run('Patron: Ask the chosen one');
+    await pick('Thesaurus');
+    await shows('chosen 1.0.0: "the tide going out (sample.thesaurus)"');
+    await editing.run('Patron: Ask everyone');
+    await shows('"the tide going out (sample.lexicon)"');
+    await shows('"the tide going out (sample.thesaurus)"');
+
+    await install(await patron('2.0.0', { delegatedEffects: ['network-tunnel'] }), 'Allow');
+    // Until then the old one answers, and asks nobody.
+    await card('Patron').filter({ hasText: '2.0.0' }).waitFor();
+    await editing.run('Patron: Ask the chosen one');
+    await pick('Lexicon');
+    await shows('chosen 2.0.0: "the tide going out (sample.lexicon)"');
+    expect(await page.locator('.app-modal').count()).toBe(0);
+    await removePlugins(application, 'sample.patron', 'sample.thesaurus', 'sample.lexicon');
+  },
 );
 
 /** Returns when the package is picked. `outcome` is the version that was installed, or the failure. */
@@ -313,7 +393,7 @@ test(
   'plugins are installed and updated from archives and folders, and decided on, in two instances',
   LONG,
   async () => {
-    const application = await bare();
+    const { application } = await bare();
     const install = async (picked: string, button: string): Promise<string> => {
       const { outcome } = await pick(application, picked);
       await application.answer(button);
@@ -354,8 +434,7 @@ test(
     expect(await grant).toBe('saved');
     await expect.poll(() => permitted(application), PATIENT).toEqual(['secrets']);
 
-    for (const id of ['clock', 'notes'])
-      expect(await application.page.evaluate(`vorn.pluginsUninstall('${id}', 'discard', 'discard')`)).toBe(true);
+    await removePlugins(application, 'clock', 'notes');
   },
 );
 
@@ -376,9 +455,7 @@ function personAt(application: Application) {
     openLetter: () => editing.run('Vault: Open letter'),
     async install(archive: string) {
       await openPlugins(application);
-      await press(application, 'Install from zip');
-      await application.choose(archive);
-      await application.answer('Allow');
+      await paneOf(application).install(archive, 'Allow');
     },
     async switchOn() {
       await card.getByRole('switch').check(PATIENT);
@@ -405,7 +482,7 @@ test(
   LONG,
   async () => {
     const [first, second] = (await vaultVersions()).map((folder) => zipped(folder));
-    const application = await bare();
+    const { application } = await bare();
     const other = await startSecond();
     const ada = personAt(application);
     const ben = personAt(other);
