@@ -4,8 +4,8 @@ import { Worker } from 'node:worker_threads';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { MAX_TEST_REPORT_BYTES } from '#contracts/shared/developer/test/limits.ts';
 import type { TestPrepareRequest } from '#contracts/shared/developer/test/requests.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
-import { writeFiles } from '../../language-services/testing/language-host.ts';
 import { MAX_PREPARED_TESTS, PREPARED_TEST_TTL_MS } from './limits.ts';
 import { TestPrepareService } from './test-prepare-service.ts';
 

@@ -10,9 +10,10 @@ import type { TestResultNode } from '#contracts/shared/developer/test/results.ts
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
 import { finishSteps } from '#core/shared/lifecycle/steps.ts';
 import { bundled } from '#test/bundled.ts';
+import { APPLICATION, writeFiles } from '#test/driver/fixture.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
-import { APPLICATION, writeFiles } from '../../language-services/testing/language-host.ts';
-import { PATIENCE, startDebugHost } from '../debug/testing/debug-host.ts';
+import { startDebugHost } from '../debug/testing/debug-host.ts';
+import { PATIENCE } from '../debug/testing/patience.ts';
 
 const WORKERS = {
   'test-report-parser': 'parsers/test-report-parser.worker.ts',

@@ -9,8 +9,8 @@ import { perfCollapsed } from '#core/shared/developer/insights/profile-parser/co
 import { parseProfile } from '#core/shared/developer/insights/profile-parser/parse-profile.ts';
 import { profileFunctions, profileTotal } from '#core/shared/developer/insights/profile-presentation.ts';
 import { lacks, program } from '#test/program.ts';
-import { writeFiles } from '../../../language-services/testing/language-host.ts';
-import { PATIENCE } from '../../debug/testing/debug-host.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
+import { PATIENCE } from '../../debug/testing/patience.ts';
 import { startTestingHost } from '../../test/testing.ts';
 import { BUSY, buildWithCMake, perfMayRecord } from './testing.ts';
 
