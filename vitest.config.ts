@@ -4,6 +4,7 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './test/longest-first.ts';
 import { pageTests } from './test/page-tests.ts';
+import { unitBundles } from './test/unit-bundles.ts';
 import { workerBundles } from './test/worker-bundles.ts';
 
 /** The installed browser: page tests run in the one that people use. */
@@ -52,6 +53,7 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     projects: [
       {
+        plugins: [unitBundles()],
         test: {
           name: 'node',
           globalSetup: ['test/bundled.ts'],
@@ -63,6 +65,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [unitBundles()],
         test: {
           name: 'threads',
           pool: 'threads',
