@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs';
+import { existsSync, globSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './test/longest-first.ts';
 import { pageTests } from './test/page-tests.ts';
-import { unitBundles } from './test/unit-bundles.ts';
+import { nodeBundles } from './test/node-bundles.ts';
 import { workerBundles } from './test/worker-bundles.ts';
 
 /** The installed browser: page tests run in the one that people use. */
@@ -17,26 +17,19 @@ function installedBrowser(): string | undefined {
 const executablePath = installedBrowser();
 const switches = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
 
-/**
- * Folders whose tests run in threads, which start in less than half the processor time of a process. They load no native
- * module, start hardly any program and leave alone what threads share: the working folder, the time zone, signals.
- */
-const inThreads = [
-  'contracts',
-  'core/{bridge,renderer,shared}',
-  'core/main/{reporting,settings,themes,updates,windows}',
-  'core/main/agents/{automations,content,ledger,mcp-registry,metrics,productivity,skills-registry}',
-  'core/main/filesystem/{access,codec,effects,listing,search}',
-  'core/main/plugin-host/{contributions,permissions,secrets,storage}',
-  'core/main/plugin-host/runtime/{broker,containers,decoder,listeners,visuals}',
-  'core/main/plugin-host/services/{authority,calls,control,plugin-services,subscriptions}',
-  'core/main/plugin-host/transfers/{sidecar,staging}',
-  'core/main/workspace/store',
-  'product/shared',
-  'runtime',
-  'shell/{browser,fake,messages,ports,windows,wire}',
-].map((folder) => `src/${folder}/**/*.test.ts`);
 const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
+const unitTests = ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'];
+
+/**
+ * Tests that start programs, or the host that does, run in processes of their own. All others run in threads, which
+ * start in less than half the processor time. They load no native module and leave alone what threads share: the
+ * working folder, the time zone, signals.
+ */
+const inProcesses = globSync(unitTests, { cwd: import.meta.dirname, exclude: withApplication }).filter((file) =>
+  /child_process|\b(?:program|start\w*(?:Host|IdeTools))\(|runGit|Test(?:Origin|Leases)|SmallDisk|process\.(?:kill|umask)/.test(
+    readFileSync(join(import.meta.dirname, file), 'utf8'),
+  ),
+);
 
 const endToEnd = {
   globalSetup: ['test/bundled.ts'],
@@ -53,25 +46,25 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     projects: [
       {
-        plugins: [unitBundles()],
+        plugins: [nodeBundles()],
         test: {
           name: 'node',
           globalSetup: ['test/bundled.ts'],
           setupFiles: ['test/patience.ts'],
-          include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'],
-          exclude: [...withApplication, ...inThreads],
+          include: inProcesses,
           environment: 'node',
           testTimeout: 60_000,
         },
       },
       {
-        plugins: [unitBundles()],
+        plugins: [nodeBundles()],
         test: {
           name: 'threads',
           pool: 'threads',
+          globalSetup: ['test/bundled.ts'],
           setupFiles: ['test/patience.ts', 'test/threads.ts'],
-          include: inThreads,
-          exclude: withApplication,
+          include: unitTests,
+          exclude: [...withApplication, ...inProcesses],
           environment: 'node',
           testTimeout: 60_000,
         },
@@ -93,6 +86,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [nodeBundles()],
         test: {
           ...endToEnd,
           name: 'e2e',
@@ -102,6 +96,7 @@ export default defineConfig({
       },
       // Tests that need the machine to themselves.
       {
+        plugins: [nodeBundles()],
         test: { ...endToEnd, name: 'alone', include: ['{src,test}/**/*.alone.e2e.test.ts'], fileParallelism: false },
       },
     ],

@@ -11,7 +11,7 @@ import { profileFunctions, profileTotal } from '#core/shared/developer/insights/
 import { lacks, program } from '#test/program.ts';
 import { writeFiles } from '#test/driver/fixture.ts';
 import { PATIENCE } from '../../debug/testing/patience.ts';
-import { startTestingHost } from '../../test/testing.ts';
+import { startTestingHost } from '../../test/testing/test-host.ts';
 import { BUSY, buildWithCMake, perfMayRecord } from './testing.ts';
 
 vi.setConfig({ testTimeout: 120_000 });

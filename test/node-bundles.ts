@@ -60,7 +60,13 @@ async function bundleHostTests(): Promise<string> {
 
 /** Half of all tests need the texts, which stand in a hundred files. */
 async function bundleMessages(index: string): Promise<string> {
-  const { outputFiles } = await build({ entryPoints: [index], bundle: true, write: false, format: 'esm' });
+  const { outputFiles } = await build({
+    entryPoints: [index],
+    bundle: true,
+    write: false,
+    format: 'esm',
+    minifyWhitespace: true,
+  });
   return outputFiles[0]!.text;
 }
 
@@ -68,11 +74,11 @@ async function bundleMessages(index: string): Promise<string> {
  * Vite loads each module by itself, again for every test file. Here the three thousand below a test that starts the
  * whole host come as one script, which evaluates nothing before a test asks for it, and so do all messages.
  */
-export function unitBundles(): Plugin {
+export function nodeBundles(): Plugin {
   let isOn = false;
   let hostTests: Promise<string> | undefined;
   return {
-    name: 'unit-bundles',
+    name: 'node-bundles',
     enforce: 'pre',
     configResolved(config) {
       // Who changes tests while they run wants only what has changed again.
@@ -82,7 +88,7 @@ export function unitBundles(): Plugin {
       const file = id.split('?')[0]!;
       if (!isOn) return undefined;
       if (file.endsWith('/i18n/messages/index.ts')) return await bundleMessages(file);
-      if (!file.endsWith('.test.ts') || !startsHost(await readFile(file, 'utf8'))) return undefined;
+      if (!/(?<!\.e2e)\.test\.ts$/.test(file) || !startsHost(await readFile(file, 'utf8'))) return undefined;
       const script = await (hostTests ??= bundleHostTests());
       return `import * as vitest from 'vitest';
 globalThis.vitest = vitest;
