@@ -21,15 +21,18 @@ const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
 const unitTests = ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'];
 
 /**
- * Tests that start programs, or the host that does, run in processes of their own. All others run in threads, which
- * start in less than half the processor time. They load no native module and leave alone what threads share: the
- * working folder, the time zone, signals.
+ * Tests that start programs, or the host that does, run in processes of their own, and so do those that load a native
+ * module or change what threads share: the time zone, signals. All others run in threads, which start in less than half
+ * the processor time.
  */
-const inProcesses = globSync(unitTests, { cwd: import.meta.dirname, exclude: withApplication }).filter((file) =>
-  /child_process|\b(?:program|start\w*(?:Host|IdeTools))\(|runGit|Test(?:Origin|Leases)|SmallDisk|process\.(?:kill|umask)/.test(
-    readFileSync(join(import.meta.dirname, file), 'utf8'),
-  ),
-);
+const needsProcess = [
+  /child_process|\bprogram\(|\bstart\w*(?:Host|IdeTools)\(|runGit|Test(?:Origin|Leases|Reviews)|trySession|SmallDisk/,
+  /folder-watch|\/watch\/|'TZ'|process\.(?:kill|umask)/,
+];
+const inProcesses = globSync(unitTests, { cwd: import.meta.dirname, exclude: withApplication }).filter((file) => {
+  const code = readFileSync(join(import.meta.dirname, file), 'utf8');
+  return needsProcess.some((pattern) => pattern.test(code));
+});
 
 const endToEnd = {
   globalSetup: ['test/bundled.ts'],
