@@ -1,10 +1,10 @@
-import { existsSync, globSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './test/longest-first.ts';
-import { pageTests } from './test/page-tests.ts';
 import { nodeBundles } from './test/node-bundles.ts';
+import { pageTests } from './test/page-tests.ts';
 import { workerBundles } from './test/worker-bundles.ts';
 
 /** The installed browser: page tests run in the one that people use. */
@@ -17,22 +17,14 @@ function installedBrowser(): string | undefined {
 const executablePath = installedBrowser();
 const switches = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
 
-const withApplication = ['**/*.page.test.ts', '**/*.e2e.test.ts'];
-const unitTests = ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'];
+/** Their names tell what these need: a page, the application, or a process of their own. */
+const ofTheirOwn = ['**/*.{page,e2e,process}.test.ts'];
 
-/**
- * Tests that start programs, or the host that does, run in processes of their own, and so do those that load a native
- * module or change what threads share: the time zone, signals. All others run in threads, which start in less than half
- * the processor time.
- */
-const needsProcess = [
-  /child_process|\bprogram\(|\bstart\w*(?:Host|IdeTools)\(|runGit|Test(?:Origin|Leases|Reviews)|trySession|SmallDisk/,
-  /folder-watch|\/watch\/|'TZ'|process\.(?:kill|umask)/,
-];
-const inProcesses = globSync(unitTests, { cwd: import.meta.dirname, exclude: withApplication }).filter((file) => {
-  const code = readFileSync(join(import.meta.dirname, file), 'utf8');
-  return needsProcess.some((pattern) => pattern.test(code));
-});
+const unit = {
+  globalSetup: ['test/bundled.ts'],
+  environment: 'node',
+  testTimeout: 60_000,
+};
 
 const endToEnd = {
   globalSetup: ['test/bundled.ts'],
@@ -48,28 +40,26 @@ export default defineConfig({
     expect: { poll: { timeout: 20_000 } },
     sequence: { sequencer: LongestFirst },
     projects: [
+      // Tests that start many programs, load native modules or change what threads share, such as the working folder.
       {
         plugins: [nodeBundles()],
         test: {
-          name: 'node',
-          globalSetup: ['test/bundled.ts'],
+          ...unit,
+          name: 'process',
           setupFiles: ['test/patience.ts'],
-          include: inProcesses,
-          environment: 'node',
-          testTimeout: 60_000,
+          include: ['{src,test}/**/*.process.test.ts'],
         },
       },
+      // A thread starts in less than half the processor time of a process.
       {
         plugins: [nodeBundles()],
         test: {
+          ...unit,
           name: 'threads',
           pool: 'threads',
-          globalSetup: ['test/bundled.ts'],
           setupFiles: ['test/patience.ts', 'test/threads.ts'],
-          include: unitTests,
-          exclude: [...withApplication, ...inProcesses],
-          environment: 'node',
-          testTimeout: 60_000,
+          include: ['{src,test,bench}/**/*.test.ts'],
+          exclude: ofTheirOwn,
         },
       },
       {

@@ -76,7 +76,7 @@ await runScript(async () => {
   };
   delete environment.npm_lifecycle_event;
   const wanted = files.length > 0 ? files : ['.agents.'];
-  const tests = ['node_modules/vitest/vitest.mjs', 'run', '--project=node', '--project=e2e', '--maxWorkers=2'];
+  const tests = ['node_modules/vitest/vitest.mjs', 'run', '--project=process', '--project=e2e', '--maxWorkers=2'];
   const [command, ...parameters] = withoutNetwork([runtime(), ...tests, ...wanted]);
   return await run(command, parameters, { env: environment });
 });

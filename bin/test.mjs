@@ -112,7 +112,7 @@ await runScript(async () => {
   ]);
   const total = { passed: 0, skipped: 0, failed: [], unsteady: [] };
   // One after the other: the application would be slow beside all the others, and its tests would time out.
-  const tests = [await test(['node', 'threads', 'page'], ['--retry=1'], total), await testEndToEnd(total)];
+  const tests = [await test(['threads', 'process', 'page'], ['--retry=1'], total), await testEndToEnd(total)];
   const checked = (await checks).map((tell) => tell());
   for (const name of total.failed) console.log(`Failed: ${name}`);
   for (const name of total.unsteady) console.log(`Unsteady, passed only when run once more: ${name}`);

@@ -36,8 +36,7 @@ async function bundleHostTests(): Promise<string> {
   mkdirSync(cache, { recursive: true });
   const folder = mkdtempSync(join(cache, 'host-tests-'));
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
-  const files = globSync('{src,test}/**/*.test.ts', { cwd: ROOT, exclude: ['**/*.{e2e,page}.test.ts'] });
-  const rows = files
+  const rows = globSync('{src,test}/**/*.process.test.ts', { cwd: ROOT })
     .filter((file) => startsHost(readFileSync(join(ROOT, file), 'utf8')))
     .map((file) => `${JSON.stringify(pathFromRoot(join(ROOT, file)))}: () => import(${JSON.stringify(`./${file}`)}),`);
   const outfile = join(folder, 'host-tests.mjs');
@@ -88,7 +87,7 @@ export function nodeBundles(): Plugin {
       const file = id.split('?')[0]!;
       if (!isOn) return undefined;
       if (file.endsWith('/i18n/messages/index.ts')) return await bundleMessages(file);
-      if (!/(?<!\.e2e)\.test\.ts$/.test(file) || !startsHost(await readFile(file, 'utf8'))) return undefined;
+      if (!file.endsWith('.process.test.ts') || !startsHost(await readFile(file, 'utf8'))) return undefined;
       const script = await (hostTests ??= bundleHostTests());
       return `import * as vitest from 'vitest';
 globalThis.vitest = vitest;
