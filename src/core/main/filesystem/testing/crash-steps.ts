@@ -24,67 +24,19 @@ const CREATING = fs.constants.O_CREAT | fs.constants.O_TRUNC;
 const creates = (flags: unknown): boolean =>
   typeof flags === 'number' ? (flags & CREATING) !== 0 : typeof flags === 'string' && /[wa]/.test(flags);
 
-type Replace = (owner: object, name: string, wrap: (original: Call) => Call) => void;
-
-/** Answers how to replace a function, and how to take all that back. */
-function replacements(): [Replace, () => void] {
-  const restores: (() => void)[] = [];
-  const replace: Replace = (owner, name, wrap) => {
-    const original = Reflect.get(owner, name) as Call;
-    Reflect.set(owner, name, Object.assign(wrap(original), original));
-    restores.push(() => Reflect.set(owner, name, original));
-  };
-  return [
-    replace,
-    () => {
-      for (const restore of restores.toReversed()) restore();
-      syncBuiltinESMExports();
-    },
-  ];
-}
-
-const PATH_LOOKS = 'access lstat readdir readFile readlink realpath stat';
-const DESCRIPTOR_CALLS = { chmod: 'fchmod', chown: 'fchown', datasync: 'fdatasync', stat: 'fstat', sync: 'fsync' };
-
-/** Has the promise calls of `node:fs` act within their turn. Through the thread pool each takes a hundred times as long. */
-function callAtOnce(): () => void {
-  const [replace, restore] = replacements();
-  const now = (name: string): Call => Reflect.get(fs, `${name}Sync`) as Call;
-  for (const name of `${PATH_CHANGES} ${PATH_LOOKS}`.split(' ')) {
-    const call = now(name);
-    replace(fs.promises, name, (original) => async (...args) => {
-      const isOfHandle = typeof args[0] === 'object' && args[0] !== null && 'fd' in args[0];
-      return isOfHandle ? await original(...args) : call(...args);
-    });
-  }
-  const { fsyncSync, writevSync } = fs;
-  replace(fs, 'fsync', () => (descriptor, done) => {
-    fsyncSync(descriptor as number);
-    (done as () => void)();
-  });
-  const ofHandles = Object.entries(DESCRIPTOR_CALLS).map(([name, call]) => [name, now(call)] as const);
-  replace(fs.promises, 'open', (original) => async (...args) => {
-    const handle = (await original(...args)) as fs.promises.FileHandle;
-    for (const [name, call] of ofHandles) {
-      Reflect.set(handle, name, async (...more: unknown[]) => call(handle.fd, ...more));
-    }
-    handle.writev = async (buffers, position) => {
-      return { bytesWritten: writevSync(handle.fd, buffers, position), buffers };
-    };
-    return handle;
-  });
-  syncBuiltinESMExports();
-  return restore;
-}
-
 /** Calls `step` before each change that this thread makes below a folder, until the answer is called. */
 function interceptChanges(folder: string, step: (name: string) => void): () => void {
-  const [replace, restore] = replacements();
+  const restores: (() => void)[] = [];
   const descriptors = new Map<unknown, string>();
   const placeOf = (target: unknown): string | undefined =>
     typeof target === 'string' && target.startsWith(folder + path.sep)
       ? path.relative(folder, target)
       : descriptors.get(target);
+  const replace = (owner: object, name: string, wrap: (original: Call) => Call): void => {
+    const original = Reflect.get(owner, name) as Call;
+    Reflect.set(owner, name, Object.assign(wrap(original), original));
+    restores.push(() => Reflect.set(owner, name, original));
+  };
   const before = (name: string, args: readonly unknown[]): void => {
     const place = placeOf(args[0]) ?? (typeof args[1] === 'string' ? placeOf(args[1]) : undefined);
     if (place !== undefined) step(`${name} ${place}`);
@@ -126,7 +78,10 @@ function interceptChanges(folder: string, step: (name: string) => void): () => v
     return handle;
   });
   syncBuiltinESMExports();
-  return restore;
+  return () => {
+    for (const restore of restores) restore();
+    syncBuiltinESMExports();
+  };
 }
 
 /**
@@ -136,15 +91,6 @@ function interceptChanges(folder: string, step: (name: string) => void): () => v
  * steps before which it crashed.
  */
 export async function crashBeforeEachStep<World>(trial: CrashTrial<World>): Promise<readonly string[]> {
-  const restore = callAtOnce();
-  try {
-    return await tryEachCrash(trial);
-  } finally {
-    restore();
-  }
-}
-
-async function tryEachCrash<World>(trial: CrashTrial<World>): Promise<readonly string[]> {
   const crashes: string[] = [];
   for (;;) {
     const folder = memoryFolder();
