@@ -79,7 +79,6 @@ export default defineConfig({
         },
       },
       {
-        plugins: [nodeBundles()],
         test: {
           ...endToEnd,
           name: 'e2e',
@@ -89,7 +88,6 @@ export default defineConfig({
       },
       // Tests that need the machine to themselves.
       {
-        plugins: [nodeBundles()],
         test: { ...endToEnd, name: 'alone', include: ['{src,test}/**/*.alone.e2e.test.ts'], fileParallelism: false },
       },
     ],
