@@ -5,24 +5,50 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { bundled } from '../bundled.ts';
 
 export type AgentToolName = 'claude' | 'codex' | 'copilot' | 'zuzu';
 
 /** A folder with the real tools, each under its own name. */
 const REAL_TOOLS = process.env['VORN_AGENT_TOOLS'];
-const PEERS = { claude: 'claude', codex: 'codex', copilot: 'acp', zuzu: 'acp' } as const;
+const CLAUDE_HELP = `Usage: claude [options] [command] [prompt]
+
+Options:
+  --permission-mode <mode>              Permission mode to use for the session
+                                        (choices: "acceptEdits", "auto",
+                                        "bypassPermissions", "manual",
+                                        "dontAsk", "plan")
+  --permission-prompts <target>         Who answers permission prompts`;
+/** Each with what it prints when it is only asked about itself, as every session does first. */
+const PEERS = {
+  claude: { peer: 'claude', told: { '--version': '2.1.358 (Claude Code)', '--help': CLAUDE_HELP } },
+  codex: { peer: 'codex', told: { '--version': 'codex-cli 0.177.3' } },
+  copilot: {
+    peer: 'acp',
+    told: { '--version': "GitHub Copilot CLI 1.0.102.\nRun 'copilot update' to check for updates." },
+  },
+  zuzu: { peer: 'acp', told: { '--version': 'zuzu 1.2.3' } },
+} as const;
 const SYSTEM_PATH = '/usr/local/bin:/usr/bin:/bin';
 
 export const hasRealTools = REAL_TOOLS !== undefined;
+
+const quoted = (text: string): string => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 
 /** Puts the tools into a folder for the search path, which then holds no other copy of them. */
 export function agentToolsIn(folder: string): string {
   if (REAL_TOOLS !== undefined) return REAL_TOOLS;
   mkdirSync(folder, { recursive: true });
-  for (const [name, peer] of Object.entries(PEERS)) {
-    const script = fileURLToPath(new URL(`peers/${peer}.ts`, import.meta.url));
+  for (const [name, { peer, told }] of Object.entries(PEERS)) {
+    const script = fileURLToPath(bundled(new URL(`peers/${peer}.ts`, import.meta.url)));
     const file = join(folder, name);
-    writeFileSync(file, `#!/bin/sh\nPEER_NAME=${name} exec "${process.execPath}" "${script}" "$@"\n`);
+    const lines = [
+      '#!/bin/sh',
+      // The shell can tell this in a tenth of the time that Node takes to start.
+      ...Object.entries(told).map(([option, text]) => `[ "$1" = ${option} ] && printf '%s\\n' ${quoted(text)} && exit`),
+      `PEER_NAME=${name} exec "${process.execPath}" "${script}" "$@"`,
+    ];
+    writeFileSync(file, `${lines.join('\n')}\n`);
     chmodSync(file, 0o755);
   }
   return folder;

@@ -1,5 +1,5 @@
 /** Sessions with agent tools in the whole application, through the sample plugin: what they change, and what runs when. */
-import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { PNG } from 'pngjs';
@@ -7,65 +7,26 @@ import { expect, test } from 'vitest';
 import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, hasRealTools, nothingBut } from '#test/agents/tools.ts';
 import { stateKey } from '#core/main/workspace/store/state-directory.ts';
+import { standInRuntime } from '#product/main/managed-runtime/testing.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { commitAll, git, makeFolder } from '../driver/fixture.ts';
+import { git, makeFolder } from '../driver/fixture.ts';
 import { freePort } from '../driver/free-port.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { processesWith } from '../driver/processes.ts';
 import { endingWith, startOnce } from '../driver/start-once.ts';
+import { WITHOUT_SERVERS } from '../driver/testing.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
+import { DOCUMENT, makeProjects, treeOf, VALUES } from './agent/projects.ts';
 import { Agents, PATIENT } from './agent/sessions.ts';
 import { bundleSamplePlugin } from './bundle.ts';
+import { bundleCompanion } from './companion/package.ts';
+import { openCompanion } from './companion/panel.ts';
+import { startRuntimeRegistry } from './companion/runtime.ts';
 import { passMostOfMinute, scheduledTasks } from './schedules.ts';
 
 /** Nothing can be asked to come sooner than in a minute. */
 const A_MINUTE = { timeout: 150_000 };
-
-const DOCUMENT = `---
-title: Daily report
-schedule: every 1 minutes
-agent: claude
-model: default
-workspaceMode: isolated-worktree
-tools: [Read]
-output: reports/daily.md
----
-Write the report.
-`;
-
-/** Every file outside the repository's own folder, to the byte and with its mode. */
-function treeOf(folder: string): Record<string, string> {
-  const names = globSync('**', { cwd: folder, exclude: ['.git'] });
-  const files = names.toSorted().filter((name) => statSync(join(folder, name)).isFile());
-  const contentOf = (name: string): string => {
-    const path = join(folder, name);
-    return `${(statSync(path).mode & 0o777).toString(8)} ${readFileSync(path, 'latin1')}`;
-  };
-  return Object.fromEntries(files.map((name) => [name, contentOf(name)]));
-}
-
-const VALUES = Array.from({ length: 30 }, (_, index) => `export const value${index} = ${index};\n`).join('');
-const REVIEWED = {
-  'a.txt': `\uFEFF${Array.from({ length: 30 }, (_, index) => `line ${index}\r\n`).join('')}`,
-  'gone.bin': 'gone\0',
-  'old.ts': 'old\n',
-  'one.txt': 'one\n',
-  'run.sh': 'go\n',
-  'tides.csv': 'Brest,4\nDover,6\nCalais,5\n',
-  'values.ts': VALUES,
-};
-
-/** The projects that the application opens in turn. */
-function makeProjects() {
-  const plain = makeFolder({ 'a.txt': 'one\n' });
-  const reviewed = commitAll(makeFolder(REVIEWED));
-  const planned = commitAll(makeFolder({ 'a.txt': 'one\n' }));
-  // Delivered commits are the person's.
-  git(reviewed, 'config', 'user.name', 'Ann');
-  git(reviewed, 'config', 'user.email', 'ann@example.org');
-  return { plain, reviewed, planned };
-}
 
 /** A test may start the application again, and leaves it running. */
 const start = startOnce(async () => {
@@ -73,17 +34,29 @@ const start = startOnce(async () => {
   const home = makeFolder();
   const projects = makeProjects();
   const port = await freePort();
-  const environment = nothingBut(
-    agentEnvironment({ home, tools: agentToolsIn(join(makeFolder(), 'tools')), modelUrl: model.url }),
-  );
-  const samples = [await bundleAgentPlugin(makeFolder(), port), await bundleSamplePlugin('almanac', makeFolder())];
-  const builtinPackages = samples.map(({ folder }) => folder);
-  const application = await startApplication({ folder: projects.plain, home, environment, builtinPackages });
+  const tools = agentToolsIn(join(makeFolder(), 'tools'));
+  const ends: (() => void)[] = [];
+  const registry = await startRuntimeRegistry((end) => ends.push(end));
+  const application = await startApplication({
+    folder: projects.plain,
+    home,
+    builtinPackages: [
+      (await bundleAgentPlugin(makeFolder(), port)).folder,
+      (await bundleSamplePlugin('almanac', makeFolder())).folder,
+      await bundleCompanion(makeFolder()),
+    ],
+    parameters: [`--vorn-home=${home}`],
+    environment: {
+      ...nothingBut(agentEnvironment({ home, tools, modelUrl: model.url })),
+      NODE_EXTRA_CA_CERTS: registry.certificate,
+    },
+  });
   async function end(): Promise<void> {
     await endingWith(application, ...Object.values(projects))();
     await model.close();
+    for (const endOne of ends) endOne();
   }
-  return { model, home, port, projects, application, [Symbol.asyncDispose]: end };
+  return { model, home, port, projects, tools, registry, application, [Symbol.asyncDispose]: end };
 });
 
 async function running(project: keyof ReturnType<typeof makeProjects> = 'plain') {
@@ -181,37 +154,11 @@ test(
   },
 );
 
-test('Codex runs a command, sees a picture, and comes back after a restart', { timeout: 600_000 }, async () => {
-  const { model, folder, application, ...started } = await running();
-  let { agents } = started;
-  writeFileSync(join(folder, 'dot.png'), PNG.sync.write(new PNG({ width: 2, height: 2 })));
-  await agents.begin('codex');
-  model.next({ tool: 'exec_command', input: { cmd: 'touch made.txt' } }, { text: 'Made it.' });
-  await agents.allow('Make a file', 'Made it.');
-  await agents.part('Image').fill('dot.png');
-  await agents.part('Permission mode').fill(':workspace');
-  await agents.talk('What is this?', 'A dot.');
-  await agents.says('Talk', 'note: Image attachment');
-  if (hasRealTools) expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('data:image/png;base64,');
-  await agents.says('Session', 'awaiting-input');
-  await application.person.close((await application.person.windows())[0]!);
-  expect(await application.ended()).toBe(0);
-
-  await application.start();
-  agents = await new Agents(application.page, model).open();
-  await agents.press(/^\d\. Task of codex \(interrupted\)$/);
-  await agents.says('Talk', 'A dot.');
-  await agents.do('Resume');
-  await agents.talk('Go on', 'Back again.');
-  expect([await isTalkOnce(agents, 'Made it.'), await isTalkOnce(agents, 'A dot.')]).toEqual([true, true]);
-});
-
 test(
-  'Copilot is found by a word that came in two pieces; killed tools and hosts leave sessions that go on',
+  'Copilot is found by a word that came in two pieces; a killed tool leaves a session that goes on',
   { timeout: 600_000 },
   async () => {
-    const { model, folder, home, application, ...started } = await running();
-    let { agents } = started;
+    const { model, folder, agents } = await running();
     await agents.begin('copilot');
     model.next(
       { tool: 'create', input: { path: join(folder, 'c.txt'), file_text: 'c' } },
@@ -236,21 +183,12 @@ test(
     model.next({ endless: 'on ' });
     await agents.send('Talk');
     await agents.says('Talk', 'on on');
-    const [tool] = processesWith('peers/acp').concat(processesWith('copilot --acp'));
+    const [tool] = processesWith('peers-acp').concat(processesWith('copilot --acp'));
     process.kill(tool!, 'SIGKILL');
     await agents.says('Session', 'exited');
     await agents.do('Resume');
-    model.next({ endless: 'more ' });
-    await agents.send('Again');
-    await agents.says('Talk', 'more more');
-    await application.kill();
-    expect(processesWith(home)).toEqual([]);
-    await application.start();
-    agents = await new Agents(application.page, model).open();
-    await agents.press(/^\d\. Task of copilot \(interrupted\)$/);
-    await agents.do('Resume');
-    await agents.talk('Still there?', 'Here I am.');
-    expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
+    await agents.talk('Again', 'Once more.');
+    await agents.part('Permission mode').fill('');
     await agents.do('Stop');
   },
 );
@@ -292,6 +230,7 @@ test('hunks and turns are taken back to the byte, and the Timeline brings one ba
     'one.txt',
     'run.sh',
     'tides.csv',
+    'tsconfig.json',
     'values.ts',
   ]);
   await agents.run(raise(5, 15, 25));
@@ -383,10 +322,10 @@ test(
 );
 
 test(
-  'automations, wake-ups and background tasks run at their time, also after a restart',
+  'Codex runs a command and sees a picture; sessions, automations and wake-ups go on after a restart and a kill',
   { timeout: 900_000 },
   async () => {
-    const { application, folder, model, ...started } = await running('planned');
+    const { application, folder, home, model, ...started } = await running('planned');
     let { agents } = started;
     const says = (text: string): Promise<void> => agents.says('Automation', text);
     /** Asks again until it is so. */
@@ -399,15 +338,25 @@ test(
       await expect.poll(ask, { ...A_MINUTE, interval: 2000 }).toContain(text);
     }
     async function startLaterToday(): Promise<void> {
-      await application.kill();
       passMostOfMinute(application);
       await application.start();
       agents = await new Agents(application.page, model).open();
     }
+
+    writeFileSync(join(folder, 'dot.png'), PNG.sync.write(new PNG({ width: 2, height: 2 })));
+    await agents.begin('codex');
+    model.next({ tool: 'exec_command', input: { cmd: 'touch made.txt' } }, { text: 'Made it.' });
+    await agents.allow('Make a file', 'Made it.');
+    await agents.part('Image').fill('dot.png');
+    await agents.part('Permission mode').fill(':workspace');
+    await agents.talk('What is this?', 'A dot.');
+    await agents.says('Talk', 'note: Image attachment');
+    if (hasRealTools) expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('data:image/png;base64,');
+    await agents.says('Session', 'awaiting-input');
+
     const document = join(folder, '.vorn/automations/daily.md');
     mkdirSync(dirname(document), { recursive: true });
     writeFileSync(document, DOCUMENT);
-
     await agents.press('Automations');
     await says('project:daily disabled');
     // The agent may only read.
@@ -422,26 +371,47 @@ test(
     await says('project:daily scheduled');
     await agents.press('Tidy every minute');
     await expect.poll(() => scheduledTasks(application), PATIENT).toContain('tidy');
+
+    expect(await application.close()).toBe(0);
     await startLaterToday();
     await until('Past runs', 'succeeded  file');
     expect(existsSync(join(folder, 'stolen.txt'))).toBe(false);
     await agents.says('Tidied', 'tidy ran');
-    // It is due after the restart.
-    model.next({ text: 'I looked again.' });
-    await agents.press('Wake me');
-    await says('Wake me: scheduled');
-
     writeFileSync(document, DOCUMENT.replace('[Read]', '[Read, Write]'));
     await until('Automations', 'disabled automation_declaration_changed');
     await says('"Write"');
+    // From here on no automation takes what the model has for the others.
+    await agents.press(/^\d\. Task of codex \(interrupted\)$/);
+    await agents.says('Talk', 'A dot.');
+    await agents.do('Resume');
+    await agents.talk('Go on', 'Back again.');
+    expect([await isTalkOnce(agents, 'Made it.'), await isTalkOnce(agents, 'A dot.')]).toEqual([true, true]);
 
+    await agents.begin('copilot');
+    model.next({ text: ['unbreak', 'able'] }, { endless: 'more ' });
+    await agents.send('How is it?');
+    await agents.says('Talk', 'unbreakable');
+    await agents.says('Session', 'awaiting-input');
+    await agents.send('Again');
+    await agents.says('Talk', 'more more');
+    // It is due after the next start.
+    model.next({ text: 'I looked again.' });
+    await agents.press('Wake me');
+    await says('Wake me: scheduled');
+    await application.kill();
+    expect(processesWith(home)).toEqual([]);
     await startLaterToday();
     await until('Wake-ups', 'completed');
     await agents.says('Tidied', 'tidy ran');
+    await agents.press(/^\d\. Task of copilot \(interrupted\)$/);
+    await agents.do('Resume');
+    await agents.talk('Still there?', 'Here I am.');
+    expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
+    await agents.do('Stop');
   },
 );
 
-// The last one, since all agents get the tools of the IDE from then on.
+// One of the last, since all agents get the tools of the IDE from then on.
 test(
   'a part of what an agent did in its copy is taken over while the person writes',
   { timeout: 600_000 },
@@ -502,9 +472,46 @@ test(
     await application.takePicture('agent-day');
     await question.getByRole('button', { name: 'Cancel' }).click();
     await expect.poll(() => application.storedTexts().join(), PATIENT).toContain('// Mine');
+    // The text comes back without them, too.
+    await application.applySettings(WITHOUT_SERVERS.settings);
     await application.kill();
     await application.start();
     await isMine();
     expect(stored()).toBe(delivered);
   },
 );
+
+// The last one, which ends the host.
+test('the runtime installs, works in a copy of the project, and shows its session', { timeout: 600_000 }, async () => {
+  const { application, folder, home, model, tools, registry } = await running('harbour');
+  const installed = hasRealTools ? dirname(dirname(realpathSync(join(tools, 'opencode')))) : standInRuntime().root;
+  registry.publish(application.dist, installed);
+  const { panel, press, says } = await openCompanion(application);
+  await press('Install');
+  await says(/Install: .*"verified":true/, PATIENT.timeout);
+  expect(registry.asked).toHaveLength(1);
+
+  await panel.getByLabel('Model', { exact: true }).fill(model.url);
+  await press('Start');
+  await says(/Start: .*"running":true/, PATIENT.timeout);
+  model.next(
+    { tool: 'write', input: { filePath: 'tide.txt', content: 'high at noon\n' } },
+    { text: 'The tide is high.' },
+  );
+  await press('Work');
+  await says('Work: create tide.txt', PATIENT.timeout);
+  expect(globSync('*', { cwd: folder })).toEqual(['log.md']);
+
+  await press('Session');
+  const shown = () => application.page.locator('.xterm-rows').innerText();
+  await expect
+    .poll(shown, { timeout: PATIENT.timeout })
+    .toMatch(hasRealTools ? /The tide is high/ : /view of http.*ses_1/s);
+  await application.takePicture('runtime-session');
+
+  // What the runtime has started goes too.
+  const runtimes = () => processesWith(join(home, 'ManagedRuntimes'));
+  expect(runtimes()).not.toEqual([]);
+  application.host.kill('SIGKILL');
+  await expect.poll(runtimes, { timeout: 30_000 }).toEqual([]);
+});

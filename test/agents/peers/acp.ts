@@ -10,11 +10,6 @@ import { askModel, home, misbehave, notesOf, onFrames, readText, send, writeText
 const name = basename(process.env['PEER_NAME'] ?? 'copilot');
 const isZuzu = name === 'zuzu';
 
-if (process.argv.includes('--version')) {
-  console.log(isZuzu ? 'zuzu 1.2.3' : "GitHub Copilot CLI 1.0.102.\nRun 'copilot update' to check for updates.");
-  process.exit(0);
-}
-
 const values: Record<string, string> = { allow_all: 'off', model: 'small', effort: 'low' };
 const option = (id: string, category: string, ...choices: readonly string[]): Json => ({
   type: 'select',

@@ -21,22 +21,6 @@ const valueOf = (name: string): string | undefined =>
   args.find((arg) => arg.startsWith(`${name}=`))?.slice(name.length + 1) ??
   (args.includes(name) ? args[args.indexOf(name) + 1] : undefined);
 
-if (args.includes('--version')) {
-  console.log('2.1.358 (Claude Code)');
-  process.exit(0);
-}
-if (args.includes('--help')) {
-  console.log(`Usage: claude [options] [command] [prompt]
-
-Options:
-  --permission-mode <mode>              Permission mode to use for the session
-                                        (choices: "acceptEdits", "auto",
-                                        "bypassPermissions", "manual",
-                                        "dontAsk", "plan")
-  --permission-prompts <target>         Who answers permission prompts`);
-  process.exit(0);
-}
-
 const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'];
 const MODELS = ['default', 'opus', 'sonnet'].map((value) => ({
   value,

@@ -16,11 +16,6 @@ import {
   type Json,
 } from './peer.ts';
 
-if (process.argv.includes('--version')) {
-  console.log('codex-cli 0.177.3');
-  process.exit(0);
-}
-
 const config = readText(join(home, '.codex', 'config.toml'));
 const setting = (name: string): string => new RegExp(`^${name} = "(.*)"$`, 'm').exec(config)?.[1] ?? '';
 const PROFILES = [':read-only', ':workspace', ':danger-full-access'].map((id) => ({

@@ -3,8 +3,10 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, onTestFailed } from 'vitest';
 import type { ModelServer } from '#test/agents/model-server.ts';
 import { openPanel } from '../../driver/plugins.ts';
+import { panelOf } from './panel.ts';
 
-export const PATIENT = { timeout: 120_000 };
+/** Asking often takes three processes' time. */
+export const PATIENT = { timeout: 120_000, interval: 200 };
 
 /** So that each turn's answer is found. */
 let turns = 0;
@@ -19,9 +21,10 @@ export class Agents {
   }
 
   async open(): Promise<this> {
-    const [begin, retry] = [this.button('New claude'), this.button('Retry')];
+    const ofWindow = (name: string): Locator => this.page.getByRole('button', { name, exact: true }).first();
+    const [begin, retry] = [this.button('New claude'), ofWindow('Retry')];
     for (let isShown = false; !isShown; isShown = await begin.isVisible()) {
-      await openPanel(this.button('Agents'), begin.or(retry).first());
+      await openPanel(ofWindow('Agents'), begin.or(retry).first());
       if (!(await retry.isVisible())) continue;
       // A machine that runs much else may take too long to start a plugin. Why it failed must not stay hidden.
       console.error('Retry:', await retry.locator('xpath=../..').textContent());
@@ -32,7 +35,7 @@ export class Agents {
   }
 
   button(name: string | RegExp): Locator {
-    return this.page.getByRole('button', { name, exact: true }).first();
+    return panelOf(this.page).getByRole('button', { name, exact: true }).first();
   }
 
   async press(name: string | RegExp): Promise<void> {
@@ -46,7 +49,7 @@ export class Agents {
   }
 
   part(name: string): Locator {
-    return this.page.getByLabel(name, { exact: true });
+    return panelOf(this.page).getByLabel(name, { exact: true });
   }
 
   async says(part: string, text: string): Promise<void> {

@@ -4,7 +4,7 @@ import type { Application } from '../../driver/application.ts';
 import { openPanel } from '../../driver/plugins.ts';
 
 export async function openCompanion({ page }: Application) {
-  const panel = page.locator('.panel-body');
+  const panel = page.locator('.panel-body').filter({ has: page.locator('[data-plugin-view="sample.companion"]') });
   const icon = page.locator('[data-panel-key="sample.companion:companion"]');
   const status = panel.locator('p[role=status]');
   await openPanel(icon, status);

@@ -1,7 +1,8 @@
-/** What an installed plugin may do in the whole application, and what is left of it afterwards. */
+/** What plugins may do in the whole application, whom their faults hold up, and what is left of them afterwards. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
@@ -20,23 +21,109 @@ type Bridged = { readonly vorn: HostApi };
 
 const ERRANDS = 'sample.errands';
 const PRIVATE = 'sample.private';
-const FILES = { 'open.txt': 'one\ntwo\n', 'closed.txt': 'closed\n' };
+const TABLES = ['a.csv', 'b.csv', 'c.csv'];
+const FILES = {
+  'open.txt': 'one\ntwo\n',
+  'closed.txt': 'closed\n',
+  ...Object.fromEntries(TABLES.map((name) => [name, `In ${name},1\n`])),
+};
+
+const provides = (name: string) => ({ services: { provides: [{ name, version: 1 }] } });
+const requires = (name: string, selection: 'single' | 'user') => ({
+  services: { requires: [{ name, version: 1, selection }] },
+});
+const provider = { ...provides('sample.tides'), activationEvents: ['onService:sample.tides'] };
+
+/** Some misbehave, and the others show that they get on nevertheless. */
+const FAULTY: Record<string, Partial<PluginManifest>> = {
+  thrower: provides('sample.winds'),
+  follower: requires('sample.winds', 'single'),
+  sleeper: {},
+  spinner: {},
+  other: {},
+  reader: { activationEvents: ['onFileType:txt'] },
+};
+const SOUND: Record<string, Partial<PluginManifest>> = {
+  first: provider,
+  second: provider,
+  consumer: {
+    ...requires('sample.tides', 'user'),
+    activationEvents: ['onCommand:crew.go'],
+    contributes: {
+      commands: [{ id: 'crew.go', title: { literal: 'Sample: Go' } }],
+      statusBar: [{ id: 'go', text: { literal: 'Go' }, command: 'crew.go' }],
+    },
+  },
+};
 
 const running = startOnce(async () => {
-  const changes: Partial<PluginManifest> = { id: PRIVATE, capabilities: ['files-private'] };
-  const installed = [
-    await bundleSamplePlugin('errands', makeFolder()),
-    await bundleSamplePlugin('errands', makeFolder(), changes),
-  ];
-  const { folder: silent } = await bundleSamplePlugin('commands', makeFolder());
+  const bundled = async (name: string, changes?: Partial<PluginManifest>): Promise<string> =>
+    (await bundleSamplePlugin(name, makeFolder(), changes)).folder;
+  const crew = Object.entries({ ...FAULTY, ...SOUND }).map(([name, changes]) =>
+    bundled('crew', { id: `sample.${name}`, name: { literal: `The ${name}` }, ...changes }),
+  );
   const folder = makeFolder(FILES);
   const application = await startApplication({
     folder,
-    installedPackages: installed.map((sample) => sample.folder),
-    builtinPackages: [silent],
+    builtinPackages: await Promise.all([...crew, bundled('almanac'), bundled('commands')]),
+    installedPackages: await Promise.all([
+      bundled('errands'),
+      bundled('errands', { id: PRIVATE, capabilities: ['files-private'] }),
+    ]),
   });
   return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder) };
 });
+
+/** What these plugins of the crew say in the status bar. */
+const linesOf = (page: Page, crew: object) => async () => {
+  const lines = await page.locator('#status-plugins .status-item').allTextContents();
+  return lines.filter((line) => line.split(' ')[0]! in crew).toSorted();
+};
+
+test('a plugin that throws, hangs or spins holds up only its consumer', async () => {
+  const { application } = await running();
+  const { page } = application;
+  const lines = linesOf(page, FAULTY);
+  await expect.poll(lines, SLOWLY).toEqual(['other runs', 'spinner runs']);
+  await page.locator('.status-notice', { hasText: 'The thrower throws' }).waitFor();
+  await new Editing(application).open('open.txt');
+  await expect.poll(lines, SLOWLY).toEqual(['other runs', 'reader runs', 'spinner runs']);
+  await openPlugins(application);
+  await page.locator('.plugin-card', { hasText: 'The thrower throws' }).waitFor();
+  await application.takePicture('plugin-failed');
+}, 240_000);
+
+test('three files that are opened while their handler starts all get a tab', async () => {
+  const { application } = await running();
+  const { page } = application;
+  for (const name of TABLES) await page.getByRole('treeitem', { name }).waitFor();
+  // In one turn, so that the plugin can't have started in between.
+  await page.evaluate(`for (const row of document.querySelectorAll('[role=treeitem]'))
+    if (row.textContent.endsWith('.csv'))
+      for (const [type, detail] of [['click', 1], ['click', 2], ['dblclick', 2]])
+        row.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));`);
+  for (const name of TABLES) {
+    await new Editing(application).tab(name).click();
+    await page.locator('.plugin-file-view td', { hasText: `In ${name}` }).waitFor();
+  }
+}, 240_000);
+
+test('a consumer’s command asks which provider, then runs; a second window doesn’t ask', async () => {
+  const { application } = await running();
+  const { page } = application;
+  const go = (window: Page) => window.locator('#status-plugins').getByText('Go', { exact: true }).click();
+  const crew = { Go: 'the consumer’s item', ...SOUND };
+  const ran = ['Go', 'consumer ran crew.go', 'second runs'];
+  await go(page);
+  await page.locator('.app-modal').getByText('The second').waitFor();
+  await application.takePicture('plugin-provider-choice');
+  await page.locator('.app-modal').getByText('The second').click();
+  await expect.poll(linesOf(page, crew), SLOWLY).toEqual(ran);
+
+  await using other = await application.startAnother();
+  await go(other.page);
+  await expect.poll(linesOf(other.page, crew), SLOWLY).toEqual(ran);
+}, 240_000);
 
 /** What a person does with the plugin, which is off at first. */
 async function errandsOf(plugin: string) {
@@ -184,6 +271,9 @@ test('an installed plugin works in the editors until its permission is revoked, 
   });
   await editing.text.getByText('Moved').waitFor();
 
+  // Neither one that still starts nor one that spins at its end keeps the window.
+  for (const isOn of [false, true]) await switchPlugin(application, 'sample.sleeper', isOn);
+  await expect.poll(linesOf(page, FAULTY), SLOWLY).toContain('spinner runs');
   await application.person.close((await application.person.windows())[0] as string);
   await page.getByText('Errands: still busy').waitFor();
   await pressLast(page.getByRole('button', { name: 'Close anyway' }));
