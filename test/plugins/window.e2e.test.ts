@@ -1,15 +1,18 @@
-/** What plugins declare and do in the window's frame and in its editors, in the whole application. */
-import { readFileSync } from 'node:fs';
+/** What plugins declare and do in the window's frame, in its editors and with tools, in the whole application. */
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PluginContainerCapacityReport } from '#contracts/plugin-api/workers/container-reports.ts';
+import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { switchPlugin } from '../driver/plugins.ts';
 import { projectsInTurn } from '../driver/projects.ts';
 import { program } from '../program.ts';
+import { BRIDGED, bundleBridges, prepareBridged } from './bridges/package.ts';
 import { bundleSamplePlugin } from './bundle.ts';
+import { PATIENT } from './processes/waiting.ts';
 
 const PASTE_IMAGE = `{
   const clipboardData = new DataTransfer();
@@ -17,26 +20,27 @@ const PASTE_IMAGE = `{
   document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
 }`;
 
-/** Ships the samples "chrome" and "editor"; "commands" is installed, and off. */
+/** Ships the samples "chrome", "editor" and "bridges"; "commands" is installed, and off. */
 const openProject = projectsInTurn(async (project) => {
   const bundled = (name: string, changes?: Parameters<typeof bundleSamplePlugin>[2]) =>
     bundleSamplePlugin(name, makeFolder(), changes);
   const { activationEvents = [] } = (await bundled('commands')).manifest;
-  const [chrome, editor, commands] = await Promise.all([
+  const [chrome, editor, bridges, commands] = await Promise.all([
     bundled('chrome'),
     bundled('editor'),
+    bundleBridges(makeFolder()),
     bundled('commands', { activationEvents: [...activationEvents, 'onStartup'] }),
   ]);
   return startApplication({
     folder: project,
-    builtinPackages: [chrome.folder, editor.folder],
+    builtinPackages: [chrome.folder, editor.folder, bridges.folder],
     installedPackages: [commands.folder],
     environment: { SHELL: program('bash') },
   });
 });
 
-async function begin(files: Readonly<Record<string, string>>) {
-  const { application, folder } = await openProject(files);
+async function begin(...project: Parameters<typeof openProject>) {
+  const { application, folder } = await openProject(...project);
   const { page } = application;
   const says = (text: string) => page.locator('#status-plugins .status-item', { hasText: text }).waitFor();
   return { application, page, folder, says, editing: new Editing(application) };
@@ -189,6 +193,84 @@ test('a terminal starts the plugin that declares an advisor, and a "#" line gets
   await page.getByText('The sample heard: list files').waitFor();
 });
 
+test('a plugin colours the explorer from git, runs tools, launches terminals, gives its sidecar a typed secret and draws a PDF page', async () => {
+  const { application, page, folder, editing } = await begin(BRIDGED, prepareBridged);
+  const report = async (name: string): Promise<Record<string, unknown>> => {
+    const file = join(folder, `.git/${name}.json`);
+    await expect.poll(() => existsSync(file), { timeout: 60_000 }).toBe(true);
+    return JSON.parse(readFileSync(file, 'utf8'));
+  };
+  const coloured = (mark: string) => page.locator(`.tree-row.git-${mark} .tree-name`).allTextContents();
+
+  await editing.run('Sample: Show git status');
+  expect(await report('status')).toEqual({
+    shown: [false, true],
+    remote: 'https://example.test/notes.git',
+    problems: [],
+  });
+  await expect
+    .poll(() => Promise.all([coloured('modified'), coloured('added')]))
+    .toEqual([['changed.txt'], ['новый.txt']]);
+
+  await editing.run('Sample: Run tools');
+  expect(await report('run')).toEqual({
+    slept: -1,
+    catEnded: 0,
+    heard: 'purr',
+    status: expect.stringContaining('changed.txt'),
+    written: 'a line',
+    hasGit: true,
+  });
+
+  await editing.run('Sample: Connect');
+  const field = page.locator('.app-modal input[type=password]');
+  await field.fill('open sesame');
+  await field.press('Enter');
+  const connected = await report('connect');
+  expect(connected).toEqual({
+    isReady: true,
+    draft: 'prompt-1',
+    pid: expect.any(Number),
+    backwards: 'emases nepo',
+    unasked: expect.stringMatching(/consent_required|action_context/),
+  });
+
+  await editing.run('Sample: Launch a terminal');
+  expect(await report('terminal')).toEqual({
+    revealed: true,
+    second: expect.stringMatching(/consent_required|action_context/),
+  });
+  const job = page.locator('.terminal-tab').getByText('job-42');
+  await job.waitFor();
+  await editing.tab('Sample job').getByTitle('Close').click();
+  await editing.tab('Sample job').waitFor({ state: 'detached' });
+  await editing.run('Sample: Show the terminal');
+  expect(await report('reveal')).toBe(true);
+  await job.waitFor();
+
+  await editing.run('Sample: Type a line');
+  expect(await report('line')).toBeNull();
+  await page.locator('.terminal-tab').getByText('line-42').waitFor();
+  await editing.run('Sample: Launch an operation');
+  expect(await report('operation')).toBeNull();
+  await page.locator('.terminal-tab').getByText('git version').waitFor();
+
+  await page.locator('[data-panel-key="bridges:page"]').click();
+  const canvas = page.locator('canvas:has(+ p)');
+  await expect.poll(() => page.locator('canvas + p').textContent(), PATIENT).toBe('Tide');
+  type Canvas = { getContext(kind: '2d'): { getImageData(...area: number[]): { data: Iterable<number> } } };
+  const corner = await canvas.evaluate((node) => [
+    ...(node as unknown as Canvas).getContext('2d').getImageData(2, 2, 1, 1).data,
+  ]);
+  expect(corner).toEqual([255, 0, 0, 255]);
+
+  expect(isProcessAlive(connected['pid'] as number)).toBe(true);
+  await switchPlugin(application, 'bridges', false);
+  await expect.poll(() => isProcessAlive(connected['pid'] as number), PATIENT).toBe(false);
+  await expect.poll(() => coloured('modified')).toEqual([]);
+});
+
+// The last one, since it closes the window.
 test('an installed plugin starts when it is switched on and again after the loss of its page, and ends with its project', async () => {
   const { application, page, editing } = await begin({ 'a.txt': 'one\n' });
   const notice = (text: string) => page.locator('.status-notice', { hasText: text });

@@ -1,20 +1,34 @@
+/** Plugin containers in a real browser: what holds them in, and the built runtimes behind the supervisor and the broker. */
+import { randomUUID } from 'node:crypto';
 import { createSocket } from 'node:dgram';
 import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
-import { dirname } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { PLUGIN_CONTAINER_SCHEME } from '#contracts/plugin-api/workers/runtime-graph.ts';
-import { toServedUrl } from '#contracts/shared/shell/index.ts';
+import { type Port, toServedUrl } from '#contracts/shared/shell/index.ts';
+import { readPluginLocale } from '#core/renderer/plugin-host/activation/locale-catalogues.ts';
+import { pluginWorkerDeclarations } from '#core/renderer/plugin-host/workers/runtime/declarations.ts';
+import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
 import { isRunning } from '#shell/browser/metrics.ts';
 import { createChannel } from '#shell/ports/host-port.ts';
 import { listenTo } from '#shell/testing/ports.ts';
 import { startTestDesktop, type TestDesktop, type TestWindow } from '#shell/testing/test-desktop.ts';
 import { commandLine, endProcesses, processesWith } from '#test/driver/processes.ts';
-import { digestOf } from '../assets/pinned-reads.ts';
-import { PluginContainerPages } from './container-pages.ts';
-import { PLUGIN_CONTAINER_CONTENT_SECURITY_POLICY } from './container-session.ts';
-import { RUNTIME_FILE, runtimesOf, spawnSpec } from './testing.ts';
+import { type BundledSample, bundleSamplePlugin } from '#test/plugins/bundle.ts';
+import { windowSide } from '#test/plugins/window-side.ts';
+import { buildRuntimeScripts, CONTAINER_SCRIPTS } from '../../../../../../bin/runtime-scripts.mjs';
+import { capturePluginContainerAuthority } from '../broker/container-authority.ts';
+import { PluginDataPlane } from '../broker/data-plane.ts';
+import { digestOf } from './assets/pinned-reads.ts';
+import type { PluginRuntimeAssets } from './assets/runtime-publication.ts';
+import { pluginContainerBudgetProfile } from './pages/budget-profile.ts';
+import { PluginContainerPages } from './pages/container-pages.ts';
+import { PLUGIN_CONTAINER_CONTENT_SECURITY_POLICY } from './pages/container-session.ts';
+import { RUNTIME_FILE, runtimesOf, spawnSpec } from './pages/testing.ts';
+import { PluginContainerSupervisor } from './supervisor/supervisor.ts';
 
 /** Starts a worker for each frame, and hands it the frame's port. */
 const LOADER = `
@@ -66,33 +80,54 @@ const ENTRY = `
 let application: TestDesktop;
 let opened: TestWindow;
 let pages: PluginContainerPages;
+let supervisor: PluginContainerSupervisor;
 let folder: string;
+let sample: BundledSample;
 /** The local port of every connection that this process has accepted, and so of those to the host's own server. */
 const accepted: number[] = [];
 const noteConnection = (event: unknown): void =>
   void accepted.push((event as { socket: { localPort: number } }).socket.localPort);
 
-beforeAll(async () => {
-  subscribe('net.server.socket', noteConnection);
-  application = await startTestDesktop({ schemes: [PLUGIN_CONTAINER_SCHEME] });
-  opened = await application.open();
+function pagesWith(loader: string, runtimes: PluginRuntimeAssets): PluginContainerPages {
   const { desktop } = application;
-  folder = dirname(application.script(RUNTIME_FILE, RUNTIME));
-  pages = new PluginContainerPages({
+  return new PluginContainerPages({
     shell: {
       info: { name: 'Test', version: '1', packaged: false, engine: '', runtime: '' },
       session: (partition) => desktop.sessions.get(partition),
       createPage: (options) => desktop.createPage(options),
       channel: createChannel,
     },
-    loader: application.script('loader.js', LOADER),
+    loader,
     runtimeDirectory: folder,
-    runtimes: runtimesOf(RUNTIME),
+    runtimes,
     linkageViolation: () => null,
+  });
+}
+
+beforeAll(async () => {
+  subscribe('net.server.socket', noteConnection);
+  application = await startTestDesktop({ schemes: [PLUGIN_CONTAINER_SCHEME] });
+  opened = await application.open();
+  folder = dirname(application.script(RUNTIME_FILE, RUNTIME));
+  pages = pagesWith(application.script('loader.js', LOADER), runtimesOf(RUNTIME));
+
+  sample = await bundleSamplePlugin('commands', folder);
+  const runtimes = await buildRuntimeScripts(folder, CONTAINER_SCRIPTS);
+  const builtPages = pagesWith(join(folder, 'container-loader.js'), runtimes);
+  supervisor = new PluginContainerSupervisor({
+    clock,
+    profile: pluginContainerBudgetProfile(process.platform),
+    spawn: (spec) => builtPages.spawn(spec),
+    channel: createChannel,
+    metrics: () => application.desktop.metrics(),
+    partitionToken: () => randomUUID().replaceAll('-', ''),
+    randomId: randomUUID,
+    identifyWindow: () => opened.window.page.processId(),
   });
 });
 afterAll(async () => {
   unsubscribe('net.server.socket', noteConnection);
+  await supervisor.dispose();
   await application.end();
 });
 
@@ -170,6 +205,100 @@ test('a stalled container answers no ping while another works on, and can be end
   await other.container.stopped;
 });
 
+const read = (path: string): string => readFileSync(join(sample.folder, path), 'utf8');
+const localeFor = (language: string) =>
+  readPluginLocale(sample.manifest, language, { read: async (path) => read(path) });
+
+/** Like a page's port, it starts when it gets a handler. */
+function asPagePort(port: Port) {
+  let handler: ((event: { data: unknown }) => void) | null = null;
+  port.onMessage((data) => handler?.({ data }));
+  return {
+    set onmessage(given: typeof handler) {
+      handler = given;
+      if (given) port.start();
+    },
+    postMessage: (message: unknown) => port.post(message),
+    close: () => port.close(),
+  };
+}
+
+async function startSample(changes: { commandTimeoutMs?: number } = {}) {
+  const { manifest } = sample;
+  const { page } = opened.window;
+  const placement = { product: false, packageKey: randomUUID(), isCurrent: () => true };
+  const subject = { ...placement, manifest, installationId: 'installation' };
+  const { createBroker } = capturePluginContainerAuthority(page, 'principal', manifest.id, subject as never, {
+    clock,
+    dataPlane: new PluginDataPlane(() => {}),
+    captureProject: () => ({ run: (effect: () => unknown) => effect(), assertCurrent() {} }) as never,
+    resolveIssuedPrincipal: () => manifest.id,
+    windowOwnerId: () => 'window',
+    allowsDeclared: () => true,
+    readPackageBytes: async () => null,
+    onFenced() {},
+    reportFailure() {},
+  });
+  async function open(claim: string) {
+    let delivered: readonly Port[] = [];
+    const answer = await supervisor.open({
+      claim,
+      placement,
+      createBroker,
+      pluginId: manifest.id,
+      workbench: {
+        id: page.id,
+        pid: () => page.knownProcessId,
+        isDestroyed: () => false,
+        deliver: (_delivery, ports) => (delivered = ports),
+      },
+      features: { ids: ['shout'], readSource: () => read('features/shout.js') },
+      readSource: async () => read('main.js'),
+      readComputeSource: async (name) => read(`workers/${name}.js`),
+    });
+    if (!answer.ok) throw new Error(answer.error);
+    return { ...answer, ports: delivered.map(asPagePort) };
+  }
+  const options = {
+    plugin: manifest,
+    ...pluginWorkerDeclarations(manifest),
+    language: 'ru',
+    locale: await localeFor('ru'),
+  };
+  const side = windowSide(open, { ...options, ...changes }, manifest);
+  onTestFinished(() => side.runtime.finish());
+  await side.runtime.activate();
+  return side;
+}
+
+test('a sample calls, logs in the language of the moment, loads a feature and uses a compute worker', async () => {
+  const { runtime, seen, ended } = await startSample();
+  await runtime.ready(30_000);
+  expect(await runtime.invoke('commands.greet')).toBe('Привет от примера');
+  runtime.setLanguage('en', undefined, await localeFor('en'));
+  expect(await runtime.invoke('commands.feature')).toBe('HELLO FROM THE SAMPLE');
+  expect([await runtime.invoke('commands.sum'), await runtime.invoke('commands.sum')]).toEqual([42, 42]);
+  await expect(runtime.invoke('commands.fail')).rejects.toThrow('The sample fails on purpose');
+  expect(seen.notices).toEqual(['Привет от примера']);
+  expect(seen.logs[0]).toBe('info: Привет от примера');
+  await runtime.deactivateOnce();
+  expect(await ended).toBeUndefined();
+});
+
+test('an uncaught error puts the plugin in quarantine', async () => {
+  const { runtime, ended } = await startSample();
+  await runtime.invoke('commands.crash').catch(() => null);
+  expect(await ended).toMatchObject({ quarantine: true, message: expect.stringContaining('crashes on purpose') });
+});
+
+test('three commands that never answer close the plugin, and leave no container', async () => {
+  const { runtime, ended } = await startSample({ commandTimeoutMs: 200 });
+  for (let count = 0; count < 3; count++) await expect(runtime.invoke('commands.hang')).rejects.toThrow('within 0.2s');
+  expect(await ended).toMatchObject({ quarantine: false, envelope: { code: 'plugin_circuit_open' } });
+  await expect.poll(() => supervisor.snapshot()).toEqual([]);
+});
+
+// The last one, since it takes a process from the browser that all need.
 test('when the network process dies a container ends and says so, the window’s ports go on, and a new one starts', async () => {
   const { container, pid, plugin } = await openContainer();
   await opened.run(
