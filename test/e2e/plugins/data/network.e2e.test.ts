@@ -153,7 +153,9 @@ test(
     const dismissed = async (): Promise<void> => {
       const dialog = await application.dialog();
       await dialog.getByRole('button', { name: 'Cancel' }).waitFor();
-      await dialog.keyboard.press('Escape').catch(() => {});
+      // A box that has only just come up takes no key.
+      const press = () => dialog.keyboard.press('Escape').catch(() => {});
+      await expect.poll(async () => dialog.isClosed() || (await press(), dialog.isClosed()), SLOWLY).toBe(true);
     };
     expect(await courier.press('Ask', dismissed)).toEqual({ outcome: 'declined', origin: server.origin });
     expect(await courier.press('Use')).toContain('http_origin_not_granted');

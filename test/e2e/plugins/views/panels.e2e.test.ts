@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
+import { openPanel } from '../../../driver/plugins.ts';
 import { projectsInTurn } from '../../../driver/projects.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 import { program } from '../../../program.ts';
@@ -42,9 +43,16 @@ async function panelsOf(sample: string, ...project: Parameters<typeof openProjec
     folder,
     page,
     panel,
+    /** Once more when a project that has only just opened closes it. */
     async open(title: string): Promise<void> {
-      await page.locator('.activity-group', { hasText: sample }).hover(patience);
-      await page.locator('.activity-flyout-item', { hasText: title }).click(patience);
+      const item = page.locator('.activity-flyout-item', { hasText: title });
+      const isOpen = async (): Promise<boolean> => {
+        if ((await item.locator('.active').count()) > 0) return panel.isVisible();
+        await page.locator('.activity-group', { hasText: sample }).hover(patience);
+        await item.click(patience);
+        return false;
+      };
+      await expect.poll(isOpen, patience).toBe(true);
     },
     says: (text: string) => expect.poll(() => panel.locator('p[role=status]').textContent(), patience).toBe(text),
     async press(...keys: readonly string[]): Promise<void> {
@@ -296,12 +304,12 @@ test('the panel of a plugin that fails at its start says why, and offers to try 
   const { page } = application;
   const panel = page.locator('.panel-body');
 
-  await page.locator('[data-panel-key="sample.broken-panel:buoys"]').click();
-  await panel.getByRole('alert').getByText('No buoy answers').waitFor(patience);
+  const reason = panel.getByRole('alert').getByText('No buoy answers');
+  await openPanel(page.locator('[data-panel-key="sample.broken-panel:buoys"]'), reason);
   const first = await panel.getByRole('alert').elementHandle();
   await panel.getByRole('button', { name: 'Retry' }).click();
   await first?.waitForElementState('hidden');
-  await panel.getByRole('alert').getByText('No buoy answers').waitFor();
+  await reason.waitFor();
 });
 
 test('a panel may be drawn before it is opened; one that never answers its mount says so', async () => {
