@@ -18,7 +18,10 @@ import {
   type WorkbenchView,
 } from './workbench-views.ts';
 
-const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+/** Only with the rules for serious faults, and without a copy of each element's markup, which nobody reads. */
+const axe = `${readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')}
+axe.configure({ noHtml: true });
+axe._audit.rules = axe._audit.rules.filter(({ impact }) => impact === 'serious' || impact === 'critical');`;
 
 const EXCEPTIONS = [
   // The keyboard stays in the text and moves the choice from there.
@@ -29,8 +32,6 @@ const EXCEPTIONS = [
   ['.xterm-dim'],
 ];
 
-/** The one rule that is left out takes long, and is never about a serious fault. */
-const EVERYTHING = { rules: { region: { enabled: false } } };
 /** All that another theme can change. */
 const COLOURS = { runOnly: { type: 'rule', values: ['color-contrast', 'link-in-text-block'] } };
 
@@ -57,14 +58,12 @@ const LOOK = `(async (context, options) => {
 })`;
 
 /** What a person who sees, hears or moves little would stumble over: one line for each element. */
-async function seriousFindings(page: Page, rules: object): Promise<readonly string[]> {
+async function seriousFindings(page: Page, rules = {}): Promise<readonly string[]> {
   const parameters = [{ exclude: EXCEPTIONS }, { ...rules, resultTypes: ['violations'] }];
   const results = (await page.evaluate(`${LOOK}(...${JSON.stringify(parameters)})`)) as AxeResults;
-  return results.violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .flatMap(({ id, nodes }) =>
-      nodes.map(({ target, failureSummary }) => `${id}: ${target.join(' ')} ${failureSummary}`),
-    );
+  return results.violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ target, failureSummary }) => `${id}: ${target.join(' ')} ${failureSummary}`),
+  );
 }
 
 const themeOf = (page: Page): Promise<string | null> => page.locator('html').getAttribute('data-theme-id');
@@ -106,7 +105,7 @@ test.each([
     for (const view of views) {
       await dismissPopups(page);
       await open(view);
-      const faults = await seriousFindings(page, EVERYTHING);
+      const faults = await seriousFindings(page);
       const popups = await countPopups(page);
       // The next view begins with the theme that this one ends with.
       await paint(page, (await themeOf(page)) === 'vorn-dark' ? 'light-modern' : 'vorn-dark');
