@@ -1,21 +1,56 @@
 /** What the workbench asks of agents, with the sample plugin that runs them and a scripted agent. */
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { installPackages } from '#core/main/developer/test/testing.ts';
 import type { Application } from '../../driver/application.ts';
 import { chooseAssistant } from '../../driver/assistants.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
-import { commitAll, makeFolder } from '../../driver/fixture.ts';
+import { makeFolder } from '../../driver/fixture.ts';
 import { freePort } from '../../driver/free-port.ts';
-import { endingWith, startOnce } from '../../driver/start-once.ts';
+import { projectsInTurn } from '../../driver/projects.ts';
 import { startWithOurNode, testing } from '../../driver/testing.ts';
+import { chooseToolchain, openToolchains } from '../../driver/toolchains.ts';
 import { AgentPanel, connectAgent, textOf } from '../../plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
+import { lacks } from '../../program.ts';
+import {
+  type AssistedProject,
+  BRIEFLY_BUSY,
+  CHECKED,
+  COVERING,
+  FIRST_PRICE,
+  LINTED,
+  REGRESSION,
+  SCRIPT,
+  SHARE_FIXED,
+  SHOP,
+} from './assisted-projects.ts';
 
 const PATIENT = { timeout: 120_000 };
+const LONG = { timeout: 500_000 };
+
+/** Where agents from outside reach the application. */
+let port: number;
+const openInTurn = projectsInTurn(async (folder) => {
+  port = await freePort();
+  const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
+  return startWithOurNode(folder, {}, { builtinPackages: [sample], settings: CHECKED.settings });
+});
+
+async function open({ files, prepare, settings }: AssistedProject) {
+  const project = await openInTurn(files, prepare);
+  await project.application.applySettings(settings);
+  return project;
+}
+
+/** The shop, with what its agent is to do. */
+async function openShop(script: object) {
+  const project = await open(SHOP);
+  writeFileSync(join(project.folder, SCRIPT), JSON.stringify(script));
+  return project;
+}
 
 async function askAboutSelection({ page }: Application, instruction: string, line = 'const a = 1;'): Promise<Locator> {
   const openMenu = async (): Promise<void> => {
@@ -50,78 +85,13 @@ function renaming(target: { readonly symbol: string }, newName: string, revision
   return { plan, selectedSteps: [step.id] };
 }
 
-const SCRIPT = 'agent-script.json';
-const PAGE = '<p>1 tea</p>\r\n<p>More</p>\r\n';
-const FIRST_PRICE = 'export const price = (): number => Math.max(tax(), 10);';
-const FILES = {
-  '.gitignore': 'node_modules\n',
-  'a.html': PAGE,
-  'a.test.js': "import { expect, it } from 'vitest';\nit('adds', () => expect(1 + 1).toBe(3));\n",
-  'a.txt': 'const a = 1;\n',
-  'bill.ts': "import { fee } from './fee';\n\nexport const total = fee(3);\n",
-  'fee.ts': `export function fee(count: number): number {
-  return base() * count;
-}
-function base(): number {
-  return 10;
-}
-`,
-  'main.js': 'const cost = (count) => {\n  const total = 10 * count;\n  return total;\n};\ncost(-2);\n',
-  'package.json': '{ "type": "module", "devDependencies": { "vitest": "*" } }',
-  'price.ts': `${FIRST_PRICE}\nconst tax = (): number => 2;\n`,
-  'shop.ts': "import { price } from './price';\n\nexport const total = 3 * price();\n",
-  'tsconfig.json': '{ "compilerOptions": { "strict": true, "types": [] } }\n',
-  [SCRIPT]: '{}',
-};
-
-const start = startOnce(async () => {
-  const port = await freePort();
-  const folder = commitAll(makeFolder(FILES));
-  installPackages(folder, 'vitest');
-  const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
-  const application = await startWithOurNode(folder, {}, { builtinPackages: [sample] });
-  return { application, folder, port, [Symbol.asyncDispose]: endingWith(application, folder) };
-});
-
-/** The application, with what its agent is to do. */
-async function startWith(script: object) {
-  const started = await start();
-  writeFileSync(join(started.folder, SCRIPT), JSON.stringify(script));
-  return started;
+/** Lets the agent have what the program or its tests have shown. */
+async function send({ page }: Application): Promise<void> {
+  await page.getByRole('dialog').getByRole('button', { name: 'Send' }).click(PATIENT);
 }
 
-test('an agent changes the selected text of a file, and the person applies it', { timeout: 300_000 }, async () => {
-  const { application, folder } = await startWith({
-    'inline-chat': {
-      report: {
-        schema: 'ide.inline-chat@1',
-        revision: '$request.origin.revision',
-        explanation: 'It is two now.',
-        replacement: '<p>2 tea</p>',
-      },
-      files: { 'a.html': PAGE.replace('1', '2') },
-    },
-  });
-  const { page } = application;
-  const editing = new Editing(application);
-  await editing.open('a.html');
-  const chat = await askAboutSelection(application, 'Make it two', '<p>1 tea</p>');
-  await chat.getByText('It is two now.').waitFor(PATIENT);
-  await chat.getByRole('button', { name: 'Review the change' }).click();
-  await page.getByRole('button', { name: 'Apply without verification' }).waitFor();
-  expect(readFileSync(join(folder, 'a.html'), 'utf8')).toBe(PAGE);
-  await applyUnverified(application);
-  await editing.text.getByText('<p>2 tea</p>').waitFor(PATIENT);
-  await page.keyboard.press('Control+s');
-  await expect.poll(() => readFileSync(join(folder, 'a.html'), 'utf8'), PATIENT).toBe(PAGE.replace('1', '2'));
-});
-
-test('an agent explains a stop once the person has seen what it gets', { timeout: 300_000 }, async () => {
-  const { application } = await startWith({
-    'debug.explain-stop': {
-      report: { identity: '$stop', summary: 'The count is negative.', hypotheses: [], nextSteps: [] },
-    },
-  });
+test('an agent explains a stop once the person has seen what it gets', LONG, async () => {
+  const { application } = await open(CHECKED);
   const { page, editing, breakAt, stoppedAt, panel } = debugging(application);
   await editing.open('main.js');
   await breakAt('return total');
@@ -140,15 +110,169 @@ test('an agent explains a stop once the person has seen what it gets', { timeout
   await editing.text.locator('.cm-debug-line').waitFor({ state: 'detached', ...PATIENT });
 });
 
-test('test failures go to an agent only once the person has seen them', { timeout: 300_000 }, async () => {
-  const { application } = await startWith({});
-  const { page, editing, summary, results, chooseToolchain } = testing(application);
+test.skipIf(lacks('debugpy', 'pytest', 'systemPython'))('an agent finds why a program fails', LONG, async () => {
+  const { application, folder } = await open(CHECKED);
+  const { page, editing, panel, stoppedAt } = debugging(application);
+  await editing.open('share.py');
+  await openToolchains(application, /Python/);
+  await chooseToolchain(application, /\.venv/);
+  await editing.text.focus();
+  await page.keyboard.press('F5');
+  await stoppedAt('return total / count');
+  await panel.getByRole('button', { name: 'Find cause' }).click(PATIENT);
+  await page.getByRole('dialog').getByRole('textbox').fill('It fails');
+  await page.getByRole('dialog').getByRole('button', { name: 'Find cause' }).click();
+  await send(application);
+  await panel.getByText('Nobody shares · confirmed').waitFor(PATIENT);
+  await panel.getByText('test_nobody.py: fails before the fix').waitFor();
+  await application.takePicture('agent-cause');
+  await panel.getByRole('button', { name: 'Show the fix and regression test' }).click();
+  await page.getByRole('button', { name: 'Apply', exact: true }).click(PATIENT);
+  await expect.poll(() => readFileSync(join(folder, 'test_nobody.py'), 'utf8'), PATIENT).toBe(REGRESSION);
+  // An open file is left for the person to save.
+  await editing.text.getByText('count <= 0').waitFor();
+  await editing.text.focus();
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'share.py'), 'utf8'), PATIENT).toBe(SHARE_FIXED);
+  await page.keyboard.press('Shift+F5');
+  await editing.text.locator('.cm-debug-line').waitFor({ state: 'detached', ...PATIENT });
+});
+
+test.skipIf(lacks('pytest', 'pytestCov', 'systemPython'))('an agent covers a line', LONG, async () => {
+  const { application, folder } = await open(CHECKED);
+  const { page, editing, summary, ...person } = testing(application);
+  await editing.open('share.py');
+  await openToolchains(application, /Python/);
+  await chooseToolchain(application, /\.venv/);
+  await person.showView();
+  await person.rowAction('test_share.py', 'Run with coverage');
+  await person
+    .row('test_share.py')
+    .getByText(/\d%/)
+    .waitFor({ state: 'attached', ...PATIENT });
+  await editing.tab(/^share\.py/).click();
+  const mark = page.locator('.cm-coverage-status-uncovered:visible').first();
+  await mark.waitFor(PATIENT);
+  // It becomes an offer as soon as the agents' plugin runs.
+  await page.locator('.cm-coverage-status-uncovered[data-offer]:visible').first().waitFor(PATIENT);
+  await application.takePicture('agent-coverage');
+  await mark.click({ button: 'right' });
+  await page.getByRole('button', { name: 'Apply', exact: true }).click(PATIENT);
+  await expect.poll(() => readFileSync(join(folder, 'test_debt.py'), 'utf8'), PATIENT).toBe(COVERING);
+  await summary.getByText(/1 passed, 0 failed.*test_debt\.py/).waitFor(PATIENT);
+});
+
+test('a change that makes a program slower is not offered as a speedup', LONG, async () => {
+  const { application, folder } = await open(CHECKED);
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('busy.js');
+  await openToolchains(application, /Node/);
+  await chooseToolchain(application);
+  await editing.run('Profile current file');
+  await page.getByText('--cpu-prof-dir').waitFor(PATIENT);
+  await page.getByRole('button', { name: 'Profile', exact: true }).click();
+  await page.getByRole('button', { name: 'Optimize' }).click(PATIENT);
+  await send(application);
+  // Fourteen runs of the program.
+  await page.getByRole('status').getByText('Improvement not confirmed').waitFor({ timeout: 180_000 });
+  await application.takePicture('agent-speedup');
+  expect(await page.getByRole('button', { name: /^Apply/ }).count()).toBe(0);
+  expect(readFileSync(join(folder, 'busy.js'), 'utf8')).toBe(BRIEFLY_BUSY);
+});
+
+test('an agent explains and fixes a problem, and proposes how the project is run', LONG, async () => {
+  const { application, folder } = await open(LINTED);
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.js');
+  await page.getByTitle('1 error').click(PATIENT);
+  const problem = page.locator('.problems-entry', { hasText: 'Unexpected var' });
+  // The row shows its actions to whoever points at it.
+  await problem.hover(PATIENT);
+  await problem.getByRole('button', { name: 'Explain' }).click(PATIENT);
+  await page.getByText('A var is seen too early.').waitFor(PATIENT);
+  await page.getByRole('button', { name: /eslint.org.*no-var/ }).waitFor();
+
+  await editing.open('a.js');
+  const fix = page.getByRole('menuitem', { name: 'Fix', exact: true });
+  const isOffered = async (): Promise<boolean> => {
+    await page.keyboard.press('Escape');
+    await editing.text.getByText('var').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'AI', exact: true }).hover({ timeout: 2000 });
+    return await fix.isVisible();
+  };
+  await expect.poll(() => isOffered().catch(() => false), PATIENT).toBe(true);
+  expect(await page.getByRole('menuitem', { name: 'Why is this code so?' }).count()).toBe(1);
+  await fix.click();
+  await page.getByText('This change is not verified: problems, build and tests could not all').first().waitFor(PATIENT);
+  await page.getByRole('button', { name: 'Apply without verification' }).click(PATIENT);
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  await editing.open('a.js');
+  await editing.text.getByText('export let a').waitFor(PATIENT);
+  await editing.text.focus();
+  await page.keyboard.press('Control+s');
+
+  await editing.run('Propose run configurations');
+  await page.getByRole('checkbox', { name: 'Start the server' }).check(PATIENT);
+  await application.takePicture('intelligence-proposals');
+  await page.getByRole('button', { name: 'Save the chosen ones' }).click();
+  const launch = (): string => readFileSync(join(folder, '.vscode/launch.json'), 'utf8');
+  await expect.poll(launch, PATIENT).toContain('"name": "Start the server"');
+  expect(launch()).toContain('// The one that I use.');
+  expect(launch()).toContain('{ "name": "Mine", "type": "node" }');
+});
+
+test('an agent explains why a task failed, and its command runs only at a click', LONG, async () => {
+  const { application, folder } = await open(LINTED);
+  const { page } = application;
+  const editing = new Editing(application);
+  const why = page.getByRole('button', { name: 'Why the run failed' });
+  // Both are offered once the plugin has said what its agents can do, and the list of commands is made as it opens.
+  const isOffered = async (): Promise<boolean> => {
+    await page.keyboard.press('Control+Shift+P');
+    await page.locator('.quick-pick-input').fill('>Propose run');
+    const offered = page.getByRole('option', { name: 'Propose run configurations' });
+    const isThere = await offered.waitFor({ timeout: 2000 }).then(
+      () => true,
+      () => false,
+    );
+    await page.keyboard.press('Escape');
+    return isThere;
+  };
+  await expect.poll(isOffered, PATIENT).toBe(true);
+  await editing.run('Run task');
+  await page.getByRole('option', { name: 'harvest' }).click();
+  await why.click();
+  const question = page.getByRole('dialog');
+  await question.getByText('No such file or directory').waitFor();
+  await application.takePicture('task-context');
+  await question.getByRole('button', { name: 'Send' }).click();
+  const report = page.locator('.run-assistant');
+  await report.getByText('<b>There are no apples.</b>').waitFor(PATIENT);
+  await report.getByText('echo ripe > apples').waitFor();
+  await application.takePicture('task-why');
+  const apples = join(folder, 'apples');
+  expect(existsSync(apples)).toBe(false);
+  await report.getByRole('button', { name: 'Run' }).click();
+  const confirmation = await application.dialog();
+  await confirmation.getByText('echo ripe > apples').waitFor();
+  expect(existsSync(apples)).toBe(false);
+  await application.answer('Run Task');
+  await expect.poll(() => existsSync(apples) && readFileSync(apples, 'utf8'), PATIENT).toBe('ripe\n');
+});
+
+test('test failures go to an agent only once the person has seen them', LONG, async () => {
+  const { application, folder } = await open(LINTED);
+  const { page, editing, summary, results, ...person } = testing(application);
   const panel = await new AgentPanel(page).open();
   await panel.press('Take context');
   await panel.says('Last', 'Take context: done');
+  const failing = "import { expect, it } from 'vitest';\nit('adds', () => expect(1 + 1).toBe(3));\n";
+  writeFileSync(join(folder, 'a.test.js'), failing);
   await editing.open('a.test.js');
   await editing.run('Run tests in file');
-  await chooseToolchain(`Node.js ${process.versions.node}`);
+  await person.chooseToolchain(`Node.js ${process.versions.node}`);
   await summary.getByText('0 passed, 1 failed').waitFor(PATIENT);
   const send = results.getByRole('button', { name: 'Send failures to agent' });
   await send.click();
@@ -163,8 +287,36 @@ test('test failures go to an agent only once the person has seen them', { timeou
   await panel.says('Last', 'Took: AssertionError: expected 2 to be 3');
 });
 
-test('a plugin that is switched off in mid-task ends it with one notice', { timeout: 300_000 }, async () => {
-  const { application } = await startWith({ 'inline-chat': { report: {}, delayMs: 200_000 } });
+const PAGE = SHOP.files['page.txt'];
+
+test('an agent changes the selected text of a file, and the person applies it', LONG, async () => {
+  const { application, folder } = await openShop({
+    'inline-chat': {
+      report: {
+        schema: 'ide.inline-chat@1',
+        revision: '$request.origin.revision',
+        explanation: 'It is two now.',
+        replacement: '<p>2 tea</p>',
+      },
+      files: { 'page.txt': PAGE.replace('1', '2') },
+    },
+  });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('page.txt');
+  const chat = await askAboutSelection(application, 'Make it two', '<p>1 tea</p>');
+  await chat.getByText('It is two now.').waitFor(PATIENT);
+  await chat.getByRole('button', { name: 'Review the change' }).click();
+  await page.getByRole('button', { name: 'Apply without verification' }).waitFor();
+  expect(readFileSync(join(folder, 'page.txt'), 'utf8')).toBe(PAGE);
+  await applyUnverified(application);
+  await editing.text.getByText('<p>2 tea</p>').waitFor(PATIENT);
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'page.txt'), 'utf8'), PATIENT).toBe(PAGE.replace('1', '2'));
+});
+
+test('a plugin that is switched off in mid-task ends it with one notice', LONG, async () => {
+  const { application } = await openShop({ 'inline-chat': { report: {}, delayMs: 200_000 } });
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.txt');
@@ -191,12 +343,12 @@ test('a plugin that is switched off in mid-task ends it with one notice', { time
   await page.locator('.plugin-card').getByRole('switch').check();
 });
 
-test('an agent renames a symbol across files, and the person applies the plan', { timeout: 400_000 }, async () => {
-  const { 'fee.ts': fee, 'bill.ts': bill } = FILES;
+test('an agent renames a symbol across files, and the person applies the plan', LONG, async () => {
+  const { 'fee.ts': fee, 'bill.ts': bill } = SHOP.files;
   const range = { start: { line: 0, character: 16 }, end: { line: 0, character: 19 } };
   const place = { path: 'fee.ts', position: range.start };
   const target = { path: 'fee.ts', symbol: 'fee', range };
-  const { application, folder } = await startWith({
+  const { application, folder } = await openShop({
     refactoring: {
       tools: [
         ['ide.references', place],
@@ -243,9 +395,9 @@ test('an agent renames a symbol across files, and the person applies the plan', 
   await expect.poll(() => textIn('fee.ts'), PATIENT).toBe(fee.replace('fee', 'charge'));
 });
 
-test('an agent from outside works on a task with the tools of the workbench', { timeout: 400_000 }, async () => {
-  const { 'price.ts': price, 'shop.ts': shop } = FILES;
-  const { application, folder, port } = await startWith({ 'inline-chat': { report: {}, delayMs: 350_000 } });
+test('an agent from outside works on a task with the tools of the workbench', LONG, async () => {
+  const { 'price.ts': price, 'shop.ts': shop } = SHOP.files;
+  const { application, folder } = await openShop({ 'inline-chat': { report: {}, delayMs: 350_000 } });
   const { page } = application;
   const editing = new Editing(application);
   const panel = await new AgentPanel(page).open();
