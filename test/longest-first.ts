@@ -23,6 +23,7 @@ const LONGEST = [
   'test/plugins/agent.agents.e2e.test.ts',
   'test/e2e/agents/assistants.e2e.test.ts',
   'test/e2e/developer/tests.e2e.test.ts',
+  'test/e2e/plugins/data/data.e2e.test.ts',
   'test/views/accessibility.e2e.test.ts',
   'test/e2e/plugins/packages/walls.e2e.test.ts',
   'test/e2e/plugins/packages/changes.e2e.test.ts',
@@ -46,9 +47,6 @@ const LONGEST = [
   'test/plugins/conduct.e2e.test.ts',
   'test/e2e/trouble.e2e.test.ts',
   'test/plugins/agent-tasks.e2e.test.ts',
-  'test/e2e/plugins/data/storage.e2e.test.ts',
-  'test/e2e/plugins/data/network.e2e.test.ts',
-  'test/e2e/plugins/data/files.e2e.test.ts',
   'test/e2e/plugins/contributions.e2e.test.ts',
   'test/plugins/window.e2e.test.ts',
 ];

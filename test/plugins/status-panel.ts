@@ -8,10 +8,12 @@ const SLOWLY = { timeout: 60_000 };
 export class StatusPanel {
   readonly #application: Application;
   readonly #id: string;
+  readonly #view: string;
 
-  constructor(application: Application, id: string) {
+  constructor(application: Application, id: string, view = id) {
     this.#application = application;
     this.#id = id;
+    this.#view = view;
   }
 
   get panel() {
@@ -23,7 +25,7 @@ export class StatusPanel {
   }
 
   async show(): Promise<void> {
-    const icon = this.#application.page.locator(`[data-panel-key="${this.#id}:${this.#id}"]`);
+    const icon = this.#application.page.locator(`[data-panel-key="${this.#id}:${this.#view}"]`);
     await openPanel(icon, this.panel.locator('p[role=status]'));
   }
 

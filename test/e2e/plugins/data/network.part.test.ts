@@ -4,18 +4,15 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, globSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
-import { type Application, startApplication } from '../../../driver/application.ts';
-import { commitAll, makeFolder, makeProject } from '../../../driver/fixture.ts';
+import type { Application } from '../../../driver/application.ts';
+import { commitAll, makeProject } from '../../../driver/fixture.ts';
 import { callerFor } from '../../../driver/plugins.ts';
 import { processesWith } from '../../../driver/processes.ts';
-import { startOnce } from '../../../driver/start-once.ts';
-import { bundleCourier, LARGE_BYTES, startCourierServer } from '../../../plugins/courier/server.ts';
-import { bundleFreight } from '../../../plugins/freight/package.ts';
-import { startStore } from '../../../plugins/freight/store.ts';
+import { LARGE_BYTES } from '../../../plugins/courier/server.ts';
 import { StatusPanel } from '../../../plugins/status-panel.ts';
 import { program } from '../../../program.ts';
+import { openProject, surroundings } from './samples.ts';
 
 const SLOWLY = { timeout: 60_000 };
 const LONG = 480_000;
@@ -43,77 +40,23 @@ function expectNoSecret({ userData }: Application, ...printed: string[]): void {
   expect([SECRET, 'session-token-1'].filter((secret) => told.some((text) => text.includes(secret)))).toEqual([]);
 }
 
-/** A shipped package that only the window acts for. */
-function shippedPackage(id: string, members: object): string {
-  const contributes = { commands: [{ id: 'run', title: 'Run' }] };
-  const manifest = { id, name: id, version: '1.0.0', api: 3, main: 'main.js', activationEvents: ['onCommand:run'] };
-  return makeFolder({
-    'plugin.json': JSON.stringify({ ...manifest, contributes, ...members }),
-    'main.js': 'export function activate() {}',
-  });
-}
+const PROJECT = { 'origin/a.txt': 'text' };
 
-function shippedPackages(): string[] {
-  const output = { stdout: 'domain-text', stderr: 'domain-text' } as const;
-  const slot = { id: 'key', title: 'Key', kind: 'utf8-text', scope: 'project', cardinality: 'single', maxBytes: 8192 };
-  const operation = (id: string) => ({
-    id,
-    tool: id,
-    argv: [{ binding: 'key' }],
-    bindings: [{ id: 'key', kind: 'secret', sink: 'private-file', format: 'ssh-private-key' }],
-    effect: 'read',
-    cwd: 'none',
-    stdin: 'none',
-    stdout: { mode: 'text' },
-    stderr: { mode: 'discard' },
-  });
-  const keys = shippedPackage('keys', {
-    capabilities: ['exec', 'secrets', 'files-workspace'],
-    secretSlots: [{ ...slot, importTextFormat: 'whole-text' }],
-    nativeProfiles: [sampleNativeProfile({}, { output })],
-    nativeOperations: {
-      tools: [
-        { id: 'show', command: 'ssh-keygen', argvPrefix: ['-y', '-f'] },
-        { id: 'hold', command: 'node', argvPrefix: ['-e', 'setTimeout(String, 120000)'] },
-      ],
-      operations: [operation('show'), operation('hold')],
-    },
-  });
-  const remote = {
-    id: 'remote',
-    mode: 'validated-parameter',
-    parameterIds: ['remote-url'],
-    targetPolicyIds: ['git-remote-url'],
-  } as const;
-  const network = { mode: 'declared', targets: [remote] } as const;
-  const profile = sampleNativeProfile({}, { output, workingDirectory: 'bound-root', network });
-  return [keys, shippedPackage('git', { capabilities: ['exec', 'files-workspace'], nativeProfiles: [profile] })];
-}
-
-/** Two samples as somebody has installed them, in a project with a key and a repository. */
-const running = startOnce(async () => {
-  await using ends = new AsyncDisposableStack();
-  const atEnd = (end: () => void): void => ends.defer(end);
-  const [server, other] = [await startCourierServer(atEnd), await startCourierServer(atEnd)];
-  const store = await startStore('', atEnd);
-  const folder = makeFolder({ 'origin/a.txt': 'text' });
+function makeKeyAndRepository(folder: string): void {
   execFileSync(program('sshKeygen'), ['-q', '-t', 'ed25519', '-N', '', '-C', 'tide', '-f', join(folder, 'id')]);
   commitAll(join(folder, 'origin'));
-  const installedPackages = [await bundleCourier(server, other), (await bundleFreight(store)).folder];
-  const builtinPackages = shippedPackages();
-  const application = ends.use(await startApplication({ folder, installedPackages, builtinPackages }));
-  const started = ends.move();
+}
+
+async function running() {
+  const { application, folder } = await openProject(PROJECT, makeKeyAndRepository);
   return {
+    ...(await surroundings()),
     application,
     folder,
-    server,
-    other,
-    store,
     courier: new StatusPanel(application, 'courier'),
     freight: new StatusPanel(application, 'freight'),
-    [Symbol.asyncDispose]: () => started.disposeAsync(),
   };
-});
+}
 
 test(
   'an installed plugin reaches the server that it declares, and no other address on this machine',

@@ -3,70 +3,30 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { stateKey } from '#core/main/workspace/store/state-directory.ts';
-import { type Application, startApplication } from '../../../driver/application.ts';
+import type { Application } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
-import { commitAll, makeFolder } from '../../../driver/fixture.ts';
+import { commitAll, git } from '../../../driver/fixture.ts';
 import { cardOf, openPanel, openPlugins, openVault } from '../../../driver/plugins.ts';
-import { endingWith, startOnce } from '../../../driver/start-once.ts';
-import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
-import { program } from '../../../program.ts';
+import { openProject, surroundings } from './samples.ts';
 
 const patience = { timeout: 60_000 };
 const long = { timeout: 480_000 };
 const TOKEN = 'spring-$&-tide-4711';
 
-/** Kills the host once, just before the first rename to a path that the pattern in `order` finds. */
-function killerScript(order: string): string {
-  return `
-    const fs = require('node:fs');
-    const order = ${JSON.stringify(order)};
-    function renaming(to) {
-      if (!fs.existsSync(order) || !new RegExp(fs.readFileSync(order, 'utf8')).test(to)) return;
-      fs.unlinkSync(order);
-      process.kill(process.pid, 'SIGKILL');
-    }
-    const [now, later] = [fs.renameSync, fs.promises.rename];
-    fs.renameSync = (from, to) => (renaming(to), now(from, to));
-    fs.promises.rename = (from, to) => (renaming(to), later(from, to));
-    require('node:module').syncBuiltinESMExports();`;
-}
+const docs = Array.from({ length: 1000 }, (_, index) => [`docs/${index}.md`, 'many\n'] as const);
+const REPOSITORY = { 'a.txt': 'one\n', 'notes.md': 'one\n', ...Object.fromEntries(docs) };
+const OTHER = { 'token.txt': `${TOKEN}\n` };
 
 /** Its branch "many" has a thousand more files. */
-function makeRepository(): string {
-  const docs = Array.from({ length: 1000 }, (_, index) => [`docs/${index}.md`, 'many\n'] as const);
-  const folder = commitAll(makeFolder({ 'a.txt': 'one\n', 'notes.md': 'one\n', ...Object.fromEntries(docs) }));
-  const git = (...words: string[]) => execFileSync(program('git'), words, { cwd: folder });
-  git('branch', 'many');
-  git('rm', '-rq', 'docs');
-  git('-c', 'user.name=A', '-c', 'user.email=a@localhost', 'commit', '-qm', 'Fewer');
-  return folder;
+function makeRepository(folder: string): void {
+  commitAll(folder);
+  git(folder, 'branch', 'many');
+  git(folder, 'rm', '-rq', 'docs');
+  git(folder, 'commit', '-qm', 'Fewer');
 }
 
-/** Three shipped samples. */
-const running = startOnce(async () => {
-  const [folder, other, tools] = [makeRepository(), makeFolder({ 'token.txt': `${TOKEN}\n` }), makeFolder()];
-  const order = join(tools, 'order');
-  const samples = await Promise.all([
-    bundleSamplePlugin('vault', tools),
-    bundleSamplePlugin('dials', tools, { capabilities: ['http'] }),
-    bundleSamplePlugin('soundings', tools),
-  ]);
-  const application = await startApplication({
-    folder,
-    builtinPackages: samples.map((sample) => sample.folder),
-    environment: { NODE_OPTIONS: `--require ${put(join(tools, 'killer.cjs'), killerScript(order))}` },
-  });
-  return {
-    application,
-    folder,
-    /** Another project. */
-    other,
-    order,
-    [Symbol.asyncDispose]: endingWith(application, folder, other, tools),
-  };
-});
+const running = () => openProject(REPOSITORY, makeRepository);
 
 function dialsOf(application: Application) {
   const { page, userData } = application;
@@ -116,7 +76,8 @@ const secretsOf = ({ userData }: Application): string =>
     .join();
 
 /** Saves in the panel; the host is killed just before it renames a file to a path that the pattern finds. */
-async function saveUntilKilled(application: Application, order: string, note: string, at: string): Promise<void> {
+async function saveUntilKilled(application: Application, note: string, at: string): Promise<void> {
+  const { order } = await surroundings();
   const { panel, press } = await vaultOf(application);
   await panel.getByLabel('Note').fill(note);
   await panel.getByLabel('Token').fill(`${TOKEN} of ${note}`);
@@ -173,7 +134,7 @@ test('a plugin hears of the files that it follows, of saves and of the theme', l
   await expect.poll(heard, patience).toContain('saved a.txt');
   expect(await heard()).not.toContain('changed b.txt');
 
-  execFileSync(program('git'), ['checkout', '--quiet', 'many'], { cwd: folder });
+  git(folder, 'checkout', '--quiet', 'many');
   await expect.poll(heard, patience).toContain('many files');
   await application.takePicture('plugin-subscriptions');
 });
@@ -183,11 +144,11 @@ test.for([
   ['its setting', 'workspaces/[^/]*/settings\\.json$'],
   ['its secret', 'secrets\\.json$'],
 ] as const)('killed before it renames %s, a commit is whole after the next start', long, async ([name, at]) => {
-  const { application, order } = await running();
+  const { application } = await running();
   const { saves } = await vaultOf(application);
   const sealed = secretsOf(application);
   const note = `Killed before ${name}`;
-  await saveUntilKilled(application, order, note, at);
+  await saveUntilKilled(application, note, at);
   await application.start();
   await openVault(application, `Found: ${note}, ${saves + 1} saves, a token`);
   expect(secretsOf(application)).not.toBe(sealed);
@@ -197,13 +158,13 @@ test(
   'killed before it has a journal, a commit changes nothing; settings outlast the crash, also in a damaged file',
   long,
   async () => {
-    const { application, order } = await running();
+    const { application } = await running();
     const { found } = await vaultOf(application);
     const { run, stored } = dialsOf(application);
     await run('Sample: Turn a dial');
     await expect.poll(() => stored()?.config.level, patience).toBe(8);
     const sealed = secretsOf(application);
-    await saveUntilKilled(application, order, 'Low water', 'plugin-storage-journal/');
+    await saveUntilKilled(application, 'Low water', 'plugin-storage-journal/');
     const files = globSync(join(application.userData, '**')).filter((file) =>
       statSync(file, { throwIfNoEntry: false })?.isFile(),
     );
@@ -226,7 +187,7 @@ test(
   'a note, a setting and a typed secret are saved together; another project has none, and imports a token once the person agrees',
   long,
   async () => {
-    const { application, other } = await running();
+    const { application } = await running();
     let vault = await vaultOf(application);
     const { found, saves } = vault;
     await vault.panel.getByLabel('Note').fill('High water');
@@ -237,7 +198,7 @@ test(
     await vault.says(`Save done: High water, ${saves + 1} saves, a token`);
     expect(await vault.panel.getByLabel('Token').inputValue()).toBe('');
 
-    await application.changeProject(other);
+    const { folder: other } = await openProject(OTHER);
     vault = await vaultOf(application, 'no note, 0 saves, no token');
     await vault.press('Import');
     await application.answer('Cancel');
@@ -256,7 +217,6 @@ test(
   },
 );
 
-// The last one: Russian stays.
 test('the pane of the plugins follows the language', long, async () => {
   const { application } = await running();
   const { page } = application;
@@ -270,4 +230,6 @@ test('the pane of the plugins follows the language', long, async () => {
   await card.getByText('Разрешения', { exact: true }).click();
   await card.getByRole('button', { name: 'Отозвать' }).waitFor();
   await application.takePicture('plugins-pane-russian');
+  await application.applySettings({ language: 'en' });
+  await page.locator('html[lang=en]').waitFor({ state: 'attached' });
 });

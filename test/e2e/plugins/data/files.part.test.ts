@@ -6,91 +6,47 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { filesBelow } from '#core/main/plugin-host/resources/testing.ts';
-import { type Application, startApplication } from '../../../driver/application.ts';
+import type { Application } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
-import { makeFolder, makeProject } from '../../../driver/fixture.ts';
-import { freePort } from '../../../driver/free-port.ts';
+import { git, makeFolder, makeProject } from '../../../driver/fixture.ts';
 import { callerFor } from '../../../driver/plugins.ts';
 import { commandLine, parentOf, processesWith, processorTimeOf } from '../../../driver/processes.ts';
-import { endingWith, startOnce } from '../../../driver/start-once.ts';
 import { chooseToolchain, openToolchains } from '../../../driver/toolchains.ts';
-import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
-import { bundleCourier, startCourierServer } from '../../../plugins/courier/server.ts';
 import { StatusPanel } from '../../../plugins/status-panel.ts';
 import { program } from '../../../program.ts';
+import { openProject, surroundings } from './samples.ts';
 
 const patience = { timeout: 90_000 };
 const long = { timeout: 480_000 };
 const SECRET = 'correct-horse-battery';
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
-/** A shipped package with no more than a principal, for which the window acts. */
-const reader = (): string =>
-  makeFolder({
-    'plugin.json': JSON.stringify({
-      id: 'reader',
-      name: 'reader',
-      version: '1.0.0',
-      api: 3,
-      main: 'main.js',
-      activationEvents: ['onCommand:run'],
-      contributes: { commands: [{ id: 'run', title: 'Run' }] },
-      capabilities: ['files'],
-    }),
-    'main.js': 'export function activate() {}',
-  });
+const PROJECT = { 'main.py': '', '.gitignore': '*\n!dot.png\n' };
+const OUTSIDE = { secret: 'given on purpose' };
 
-/** The courier as a part of the product, which also knows the port where notebooks will be run. */
-async function shippedCourier(origin: string, jupyter: string): Promise<string> {
-  const target = (address: string) =>
-    ({ protocol: 'http:', hostname: '127.0.0.1', port: Number(new URL(address).port) }) as const;
-  const placement = { type: 'header', name: 'authorization', scheme: 'raw' } as const;
-  const scope = {
-    id: 'jupyter',
-    fixed: [jupyter],
-    requestSecretSlots: [{ id: 'token', kind: 'utf8-text', placement }],
-  } as const;
-  const changes = {
-    capabilities: ['http', 'secrets', 'files', 'exec'],
-    privateHttp: [origin, jupyter].map(target),
-  } as const;
-  return await bundleCourier({ origin }, { origin: jupyter }, changes, [scope]);
-}
-
-/** Shipped samples in a repository with a picture, a Python environment and a link that leads out of it. */
-const running = startOnce(async () => {
-  await using ends = new AsyncDisposableStack();
-  const server = await startCourierServer((end) => ends.defer(end));
-  const port = await freePort();
-  const jupyter = `http://127.0.0.1:${port}`;
-  const folder = realpathSync(makeFolder({ 'main.py': '', '.gitignore': '*\n!dot.png\n' }));
-  const [outside, samples] = [makeFolder({ secret: 'given on purpose' }), makeFolder()];
+/** A repository with a picture, a Python environment and a link that leads out of it. */
+function makeRepository(folder: string): void {
   writeFileSync(join(folder, 'dot.png'), Buffer.from(DOT, 'base64'));
-  symlinkSync(outside, join(folder, 'outside'));
-  execFileSync(program('git'), ['init', '-q'], { cwd: folder });
+  symlinkSync(makeFolder(OUTSIDE), join(folder, 'outside'));
+  git(folder, 'init', '-q');
   const venv = ['-m', 'venv', '--without-pip', '--system-site-packages', join(folder, '.venv')];
   execFileSync(program('systemPython'), venv);
-  const builtinPackages = [
-    (await bundleSamplePlugin('files', samples)).folder,
-    (await bundleSamplePlugin('ledger', samples)).folder,
-    await shippedCourier(server.origin, jupyter),
-    reader(),
-  ];
-  const application = await startApplication({ folder, builtinPackages });
-  ends.defer(endingWith(application, folder, outside, samples));
-  const started = ends.move();
+}
+
+async function running() {
+  const { application, folder } = await openProject(PROJECT, makeRepository);
+  const { server, port } = await surroundings();
   return {
     application,
     folder,
-    outside,
+    outside: realpathSync(join(folder, 'outside')),
     server,
     port,
-    jupyter,
-    courier: new StatusPanel(application, 'courier'),
+    jupyter: `http://127.0.0.1:${port}`,
+    courier: new StatusPanel(application, 'postman', 'courier'),
     spool: join(application.userData, 'plugin-spool'),
-    [Symbol.asyncDispose]: () => started.disposeAsync(),
   };
-});
+}
 
 async function choosePython(application: Application): Promise<void> {
   await openToolchains(application, /Python/);
@@ -116,6 +72,7 @@ function holds(processId: number, file: string): boolean {
 
 test('a plugin works in the project, reads a log of 10 MiB, exports it and reads a picked file', long, async () => {
   const { application, folder, outside, spool } = await running();
+  const copies = filesBelow(spool).length;
   const log = Array.from({ length: 300_000 }, (_, line) => `${line} 😀 строка журнала\n`).join('');
   put(join(folder, 'notes/a.txt'), 'a note');
   put(join(folder, 'large.log'), log);
@@ -150,7 +107,7 @@ test('a plugin works in the project, reads a log of 10 MiB, exports it and reads
   await application.choose(join(outside, 'secret'));
   expect(await report('pick')).toEqual({ displayName: 'secret', text: 'given on purpose', closed: 'resource_unknown' });
   // Only the log was left open.
-  expect(filesBelow(spool)).toHaveLength(1);
+  expect(filesBelow(spool)).toHaveLength(copies + 1);
 });
 
 test('a plugin changes, exports and copies a database; an endless query ends with its process', long, async () => {
