@@ -26,6 +26,7 @@ const LONGEST = [
   'test/views/accessibility.e2e.test.ts',
   'test/e2e/plugins/packages/walls.e2e.test.ts',
   'test/e2e/plugins/packages/changes.e2e.test.ts',
+  'test/e2e/plugins/processes.e2e.test.ts',
   'test/e2e/everything.e2e.test.ts',
   'src/core/renderer/workbench/terminal/commands.e2e.test.ts',
   'test/plugins/agent-gateway.e2e.test.ts',
@@ -47,7 +48,6 @@ const LONGEST = [
   'test/e2e/plugins/data/storage.e2e.test.ts',
   'test/e2e/plugins/data/network.e2e.test.ts',
   'test/e2e/plugins/data/files.e2e.test.ts',
-  'test/e2e/plugins/processes.e2e.test.ts',
   'test/e2e/plugins/contributions.e2e.test.ts',
   'test/plugins/window.e2e.test.ts',
 ];
