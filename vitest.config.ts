@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './test/longest-first.ts';
+import { nodeBundles } from './test/node-bundles.ts';
 import { pageTests } from './test/page-tests.ts';
 import { workerBundles } from './test/worker-bundles.ts';
 
@@ -41,6 +42,7 @@ export default defineConfig({
     projects: [
       // Tests that start many programs, load native modules or change what threads share, such as the working folder.
       {
+        plugins: [nodeBundles()],
         test: {
           ...unit,
           name: 'process',
@@ -50,6 +52,7 @@ export default defineConfig({
       },
       // A thread starts in less than half the processor time of a process.
       {
+        plugins: [nodeBundles()],
         test: {
           ...unit,
           name: 'threads',

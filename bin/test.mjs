@@ -76,7 +76,8 @@ async function test(projects, switches, total) {
     ...switches,
     ...folders,
   ];
-  const variables = { VORN_TEST_SUMMARY: summary };
+  // On all processors each short run of Go and its language server takes half as much processor time again, or double.
+  const variables = { VORN_TEST_SUMMARY: summary, GOMAXPROCS: environment.GOMAXPROCS ?? '2' };
   const { passed } = await run('node_modules/vitest/vitest.mjs', parameters, 'inherit', variables);
   try {
     const result = JSON.parse(readFileSync(summary, 'utf8'));

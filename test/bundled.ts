@@ -2,11 +2,24 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { buildSync } from 'esbuild';
+import { type BuildOptions, buildSync } from 'esbuild';
 import { inject } from 'vitest';
 import type { TestProject } from 'vitest/node';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
+
+export const BUNDLED_FOR_NODE = {
+  bundle: true,
+  platform: 'node',
+  format: 'esm',
+  target: 'esnext',
+  mainFields: ['module', 'main'],
+  external: ['@parcel/watcher', '@lydell/node-pty', 'esbuild'],
+  banner: {
+    js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
+  },
+  logLevel: 'warning',
+} satisfies BuildOptions;
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -35,19 +48,10 @@ export function bundled(source: URL): URL {
     // Another test may be at it too.
     const own = `${file}.${randomUUID()}.mjs`;
     buildSync({
+      ...BUNDLED_FOR_NODE,
       entryPoints: [path],
       outfile: own,
-      bundle: true,
-      platform: 'node',
-      format: 'esm',
-      target: 'esnext',
-      mainFields: ['module', 'main'],
-      external: ['@parcel/watcher', '@lydell/node-pty', 'esbuild'],
-      banner: {
-        js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
-      },
       sourcemap: 'inline',
-      logLevel: 'warning',
     });
     renameSync(own, file);
   }

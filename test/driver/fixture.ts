@@ -2,16 +2,24 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { onTestFinished } from 'vitest';
 import { program } from '../program.ts';
 
-/** Makes a folder for one test with the files named, each with its text. */
-export function makeFolder(files: Readonly<Record<string, string>> = {}, parent = tmpdir()): string {
-  const folder = mkdtempSync(join(parent, 'vorn-'));
+/** The folder of the application itself. */
+export const APPLICATION = fileURLToPath(new URL('../..', import.meta.url));
+
+export function writeFiles(folder: string, files: Readonly<Record<string, string>>): void {
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), text);
   }
+}
+
+/** Makes a folder for one test with the files named, each with its text. */
+export function makeFolder(files: Readonly<Record<string, string>> = {}, parent = tmpdir()): string {
+  const folder = mkdtempSync(join(parent, 'vorn-'));
+  writeFiles(folder, files);
   return folder;
 }
 
@@ -29,8 +37,11 @@ export function makeRepository(files: Readonly<Record<string, string>>): string 
 
 /** Answers what Git prints, without the last line's end. */
 export function git(folder: string, ...args: readonly string[]): string {
-  const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', '-c', 'core.autocrlf=false'];
-  return execFileSync(program('git'), [...identity, ...args], { cwd: folder, encoding: 'utf8' }).trim();
+  const settings = ['user.name=Ann', 'user.email=ann@example.org', 'core.autocrlf=false', 'maintenance.auto=false'];
+  return execFileSync(program('git'), [...settings.flatMap((each) => ['-c', each]), ...args], {
+    cwd: folder,
+    encoding: 'utf8',
+  }).trim();
 }
 
 /** Makes the folder a repository with all that it holds. Answers the folder. */

@@ -3,14 +3,15 @@ import { processTree } from '#core/main/platform/process/descendants.ts';
 import { processStatusFields } from '#core/main/platform/process/status-fields.ts';
 
 /**
- * The processes that have `text` on their command line. The test's own folder is there for every process of the
- * application, and for no other.
+ * The processes that have one of the texts on their command line. The test's own folder is there for every process of
+ * the application, and for no other.
  */
-export function processesWith(text: string): number[] {
+export function processesWith(...texts: readonly string[]): number[] {
+  const hasOne = (command: string): boolean => texts.some((text) => command.includes(text));
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .map(Number)
-    .filter((processId) => processId !== process.pid && commandLine(processId).includes(text));
+    .filter((processId) => processId !== process.pid && hasOne(commandLine(processId)));
 }
 
 /** Those that draw the pages of the application with this home. */

@@ -9,6 +9,7 @@ import type { LspDiagnosticsEvent, LspRequestParams } from '#contracts/shared/ls
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { bundled } from '#test/bundled.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
 import { temporaryFolder } from '../filesystem/testing/temporary-folder.ts';
 import { posixProcessGroupExists } from '../platform/process/process-group.ts';
 import type { LanguageServerManagerOptions } from './contract.ts';
@@ -16,7 +17,6 @@ import { START_RETRY_DELAY_MS } from './limits.ts';
 import { LanguageServerManager } from './manager.ts';
 import { ProtocolJsonPool } from './protocol/json-pool.ts';
 import { workspaceRootForLanguageServer } from './routing.ts';
-import { writeFiles } from './testing/language-host.ts';
 import type { ServerState } from './testing/scripted-server.ts';
 import { scriptedServer } from './testing/scripted-setting.ts';
 

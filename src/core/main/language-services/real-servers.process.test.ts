@@ -7,7 +7,8 @@ import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { documentEdit } from '#core/shared/lsp/document-edit.ts';
 import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import { program } from '#test/program.ts';
-import { APPLICATION, startLanguageHost, writeFiles, type LanguageHost } from './testing/language-host.ts';
+import { APPLICATION, writeFiles } from '#test/driver/fixture.ts';
+import { startLanguageHost, type LanguageHost } from './testing/language-host.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
 

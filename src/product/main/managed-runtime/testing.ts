@@ -11,6 +11,7 @@ import { temporaryFolder } from '#core/main/filesystem/testing/temporary-folder.
 import { targetOf } from '#core/main/language-services/packages/testing.ts';
 import { spawnDirectly } from '#core/main/platform/process/supervised-child.ts';
 import { PluginPrivateListenerSupervisor } from '#core/main/plugin-host/runtime/listeners/supervisor.ts';
+import { bundled } from '#test/bundled.ts';
 import { MANAGED_RUNTIME_RELEASE } from './catalog.ts';
 import { ManagedOpencodeHost, type ManagedOpencodeHostPorts } from './host.ts';
 import { MANAGED_OPENCODE_VERSION } from './limits.ts';
@@ -156,7 +157,7 @@ export const RUNTIME_PROFILE = sampleNativeProfile(
 
 export const KEEPER = [
   process.execPath,
-  fileURLToPath(new URL('../../../runtime/agent-keeper/process/main.ts', import.meta.url)),
+  fileURLToPath(bundled(new URL('../../../runtime/agent-keeper/process/main.ts', import.meta.url))),
 ] as const;
 
 export function startRuntimeHost(ports: Partial<ManagedOpencodeHostPorts> = {}) {

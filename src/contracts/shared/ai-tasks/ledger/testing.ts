@@ -1,6 +1,8 @@
 /** For tests: entries of a task ledger as a plugin would write them. */
 import type { TaskContentRow } from '../content.ts';
-import type { RunAttempt } from './attempts.ts';
+import { createAgentActionLedgerState } from '../reports.ts';
+import { invocationOf, preparingAction } from '../testing.ts';
+import type { EffectRecord, RunAttempt } from './attempts.ts';
 import type { TaskLedgerDocument, TaskLedgerRecord } from './records.ts';
 import type { AgentReviewGroup } from './reviews.ts';
 import type { AgentSessionRecord, AgentTranscriptSegment } from './sessions.ts';
@@ -142,4 +144,32 @@ export function ledgerReview(
 
 export function ledgerDocument(records: readonly TaskLedgerRecord[]): TaskLedgerDocument {
   return { schemaVersion: 8, ledgerRevision: 1, records, workstreams: [] };
+}
+
+/** A task of an action that prepares a change in a copy. `mode` "diagnose" only looks. */
+export function actionRecord(workspaceId: string, effects: readonly EffectRecord[] = []): TaskLedgerRecord {
+  const definition = preparingAction();
+  const { subject, ...invocation } = invocationOf(definition);
+  const association = { namespace: 'acme.review', kind: 'document', id: subject.id, revision: subject.revision };
+  const record = ledgerRecord('task');
+  const task = {
+    ...record.task,
+    ownerPlugin: 'acme.review',
+    kind: 'plugin-action',
+    workspaceId,
+    goalRef: { kind: 'agent-action', id: definition.id },
+    origin: { kind: 'plugin', principalId: 'acme.review', entrypoint: 'menu' },
+    associations: [association],
+    action: {
+      ...invocation,
+      requestedMode: 'diagnose-and-prepare' as const,
+      subject,
+      actionVersion: 1,
+      requirements: definition.requirements,
+      association,
+    },
+  };
+  // No part of a ledger may stand in it twice.
+  const whole = { ...record, task, effects, actionState: createAgentActionLedgerState(task)! };
+  return JSON.parse(JSON.stringify(whole)) as TaskLedgerRecord;
 }

@@ -8,13 +8,10 @@ import type { EnvironmentLanguage } from '#contracts/shared/developer/environmen
 import type { LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import { type IdeToolName, type IdeToolResult, ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import type { EffectRecord } from '#contracts/shared/ai-tasks/ledger/attempts.ts';
-import type { TaskLedgerRecord } from '#contracts/shared/ai-tasks/ledger/records.ts';
-import { ledgerDocument, ledgerRecord, LEDGER_TIME } from '#contracts/shared/ai-tasks/ledger/testing.ts';
-import { createAgentActionLedgerState } from '#contracts/shared/ai-tasks/reports.ts';
-import { invocationOf, preparingAction } from '#contracts/shared/ai-tasks/testing.ts';
-import { APPLICATION, writeFiles } from '../../language-services/testing/language-host.ts';
+import { actionRecord, ledgerDocument, LEDGER_TIME } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { writeBuiltinDeployment } from '#product/main/declarations/builtin-deployment.ts';
 import { bundled } from '#test/bundled.ts';
+import { APPLICATION, writeFiles } from '#test/driver/fixture.ts';
 import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '../../plugin-host/packages/admission/cache/storage/layout.ts';
@@ -39,34 +36,6 @@ function writeWorkers(built: string): void {
     const script = `import '${bundled(new URL(`../../${name}`, import.meta.url)).href}';`;
     writeFiles(built, { [`host/workers/${path.basename(name, '.worker.ts')}.js`]: script });
   }
-}
-
-/** A task of an action that prepares a change in a copy. `mode` "diagnose" only looks. */
-export function actionRecord(workspaceId: string, effects: readonly EffectRecord[] = []): TaskLedgerRecord {
-  const definition = preparingAction();
-  const { subject, ...invocation } = invocationOf(definition);
-  const association = { namespace: 'acme.review', kind: 'document', id: subject.id, revision: subject.revision };
-  const record = ledgerRecord('task');
-  const task = {
-    ...record.task,
-    ownerPlugin: 'acme.review',
-    kind: 'plugin-action',
-    workspaceId,
-    goalRef: { kind: 'agent-action', id: definition.id },
-    origin: { kind: 'plugin', principalId: 'acme.review', entrypoint: 'menu' },
-    associations: [association],
-    action: {
-      ...invocation,
-      requestedMode: 'diagnose-and-prepare' as const,
-      subject,
-      actionVersion: 1,
-      requirements: definition.requirements,
-      association,
-    },
-  };
-  // No part of a ledger may stand in it twice.
-  const whole = { ...record, task, effects, actionState: createAgentActionLedgerState(task)! };
-  return JSON.parse(JSON.stringify(whole)) as TaskLedgerRecord;
 }
 
 const MANIFEST = {

@@ -8,8 +8,10 @@ import { validateRecordedDebugStep } from '#contracts/shared/debug/recording.ts'
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { startLocalService } from '#test/driver/local-service.ts';
 import { program } from '#test/program.ts';
+import { processesWith } from '#test/driver/processes.ts';
 import { reserveFreeDapPort } from './protocol/loopback.ts';
-import { PATIENCE, processesWith, startDebugHost, type DebugHost } from './testing/debug-host.ts';
+import { startDebugHost, type DebugHost } from './testing/debug-host.ts';
+import { PATIENCE } from './testing/patience.ts';
 
 const SUM = `function add(first, second) {
   const sum = first + second;

@@ -1,8 +1,9 @@
 import { describe, expect, test, vi } from 'vitest';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { program } from '#test/program.ts';
+import { processesWith } from '#test/driver/processes.ts';
 import { MAX_PENDING_DEBUG_START_ADMISSIONS } from './limits.ts';
-import { PATIENCE, processesWith } from './testing/debug-host.ts';
+import { PATIENCE } from './testing/patience.ts';
 import type { AdapterScript } from './testing/scripted-adapter.ts';
 import { startScriptedManager } from './testing/scripted-manager.ts';
 
@@ -128,7 +129,7 @@ describe.skipIf(process.platform !== 'linux')('a window’s debug manager', { ti
     );
     const admission = debug.manager.consumeStart(debug.manager.claimStart());
     const start = expect(debug.start({}, admission)).rejects.toMatchObject({ code: 'VORN_DEBUG_START_CANCELLED' });
-    await vi.waitFor(() => expect(processesWith(`program-of-${debug.root}\u0000600`)).toHaveLength(1), PATIENCE);
+    await vi.waitFor(() => expect(processesWith(`program-of-${debug.root} 600`)).toHaveLength(1), PATIENCE);
     debug.manager.cancelStart(admission.admissionId);
     await start;
     await vi.waitFor(() => expect(processesWith(debug.root)).toEqual([]), PATIENCE);

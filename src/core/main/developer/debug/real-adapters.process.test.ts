@@ -6,7 +6,8 @@ import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot
 import { DEFAULT_DEBUG_ADAPTERS } from '#core/shared/developer/default-debug-adapters.ts';
 import { program } from '#test/program.ts';
 import { reserveFreeDapPort } from './protocol/loopback.ts';
-import { PATIENCE, startDebugHost, type DebugHost } from './testing/debug-host.ts';
+import { startDebugHost, type DebugHost } from './testing/debug-host.ts';
+import { PATIENCE } from './testing/patience.ts';
 
 const PYTHON = `import os, sys, time
 def add(first, second):

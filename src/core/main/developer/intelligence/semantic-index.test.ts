@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { IDE_INTELLIGENCE_LIMITS } from '#contracts/shared/intelligence/limits.ts';
 import type { IntelligenceSymbol, SemanticIndexState } from '#contracts/shared/intelligence/semantic-index.ts';
+import { bundled } from '#test/bundled.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import type { EmbeddingProvider } from './embedding-provider.ts';
 import { createIndexStorage } from './index-storage.ts';
@@ -52,7 +53,7 @@ function project(files: Readonly<Record<string, string>>, options: Partial<Seman
       listFiles: async () => readdirSync(root).map((name) => path.join(root, name)),
       symbols,
       confirm: (...given) => symbols.confirm(...given),
-      storage: createIndexStorage(new URL('index-document.worker.ts', import.meta.url)),
+      storage: createIndexStorage(bundled(new URL('index-document.worker.ts', import.meta.url))),
       ...options,
     });
     onTestFinished(() => index.dispose());

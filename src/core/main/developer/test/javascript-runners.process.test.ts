@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { processesWith } from '#test/driver/processes.ts';
 import { apiOf } from '../../bootstrap/testing.ts';
-import { processesWith } from '../debug/testing/debug-host.ts';
-import { installPackages, startTestingHost } from './testing.ts';
+import { startTestingHost } from './testing/test-host.ts';
+import { installPackages } from './testing.ts';
 
 const manifest = (runner: string, rest = {}) => JSON.stringify({ devDependencies: { [runner]: '*' }, ...rest });
 const MATH = `describe('math', () => {

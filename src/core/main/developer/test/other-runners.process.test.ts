@@ -6,7 +6,8 @@ import { composeTests } from '../../bootstrap/developer/compose-tests.ts';
 import { createDeveloperWorkflowIpcComposition } from '../../bootstrap/developer/compose-developer-workflow.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { createIdeTestSnapshotRunner } from './ide/snapshots.ts';
-import { makeVenv, startTestingHost } from './testing.ts';
+import { startTestingHost } from './testing/test-host.ts';
+import { makeVenv } from './testing.ts';
 
 describe('pytest', { timeout: 120_000 }, () => {
   const FILE = 'tests/test_a.py';

@@ -5,6 +5,7 @@ import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { InstallProgress } from '#contracts/shared/lsp/install-progress.ts';
+import { bundled } from '#test/bundled.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { startLanguageHost } from '../testing/language-host.ts';
 import type { Fetch, PackageCatalog, PackageTarget } from './contract.ts';
@@ -237,7 +238,7 @@ test(
   'a kill at any step leaves a whole installation or none, and the next instance finishes',
   { timeout: 180_000 },
   async () => {
-    const manager = new URL('manager.ts', import.meta.url).href;
+    const manager = bundled(new URL('manager.ts', import.meta.url)).href;
     const seen = new Set<string>();
     for (let step = 0, isKilled = true; isKilled; step += 1) {
       const { storeRoot, root } = await storeWithOld();

@@ -2,10 +2,11 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { PATIENCE, startDebugHost } from '../../developer/debug/testing/debug-host.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
+import { startDebugHost } from '../../developer/debug/testing/debug-host.ts';
+import { PATIENCE } from '../../developer/debug/testing/patience.ts';
 import { placePlugin, quiescingWindow } from '../../plugin-host/manager/testing.ts';
 import { removePrivateTree } from '../../plugin-host/packages/admission/cache/storage/private-tree.ts';
-import { writeFiles } from '../testing/language-host.ts';
 import { scriptedServer } from '../testing/scripted-setting.ts';
 
 const ADAPTER = new URL('../../developer/debug/testing/scripted-adapter.ts', import.meta.url);

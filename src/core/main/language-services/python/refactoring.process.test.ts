@@ -5,10 +5,10 @@ import { expect, test } from 'vitest';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
 import { PositionReader } from '#core/shared/text/text-edits.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
 import { program } from '../../../../../test/program.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { createProcessExecution } from '../../platform/process/process-execution.ts';
-import { writeFiles } from '../testing/language-host.ts';
 import { offset, PythonRefactoring } from './refactoring.ts';
 
 interface Action {

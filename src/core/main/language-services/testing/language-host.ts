@@ -1,6 +1,5 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, vi } from 'vitest';
 import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import type { LspMethod } from '#contracts/shared/lsp/methods.ts';
@@ -13,9 +12,8 @@ import type {
 import type { ConfiguredLanguageServer } from '#contracts/shared/settings/snapshot.ts';
 import { standardLanguageId } from '#core/shared/lsp/language-ids.ts';
 import { bundled } from '#test/bundled.ts';
+import { APPLICATION, writeFiles } from '#test/driver/fixture.ts';
 import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
-
-export const APPLICATION = fileURLToPath(new URL('../../../../..', import.meta.url));
 
 const WORKERS = {
   'protocol-json': '../protocol/protocol-json.worker.ts',
@@ -23,13 +21,6 @@ const WORKERS = {
   'process-exec': '../../platform/process/thread/process-exec.worker.ts',
   'plugin-package-publisher': '../../plugin-host/packages/admission/runtime/plugin-package-publisher.worker.ts',
 };
-
-export function writeFiles(folder: string, files: Readonly<Record<string, string>>): void {
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(folder, name)), { recursive: true });
-    writeFileSync(join(folder, name), text);
-  }
-}
 
 /**
  * The whole host, offline, with a window on an awkwardly named project that it reaches through a

@@ -17,6 +17,7 @@ import {
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { AgentChangeSet } from '#contracts/shared/ai-tasks/changes/change-set.ts';
+import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { scanChangeSet } from '../snapshot/scanner.ts';
 import { OPEN_POLICY, TestOrigin } from '../snapshot/testing.ts';
 import { applyChangeSet } from './apply.ts';
@@ -284,15 +285,14 @@ describe('a journal', () => {
     'a publication that its format lacks': { ...journal, publication: RECEIPT },
   };
   test.each(Object.keys(broken))('with %s is refused', async (name) => {
-    const { folder } = new TestOrigin({});
-    const file = path.join(folder, 'journal');
+    const file = path.join(temporaryFolder(), 'journal');
     writeFileSync(file, JSON.stringify(broken[name]) ?? '{');
     await expect(readApplyJournal(file)).rejects.toThrow('the durable apply journal is invalid');
   });
 
   test('of the oldest form is read, and kept', async () => {
-    const { root, folder } = new TestOrigin({});
-    const file = path.join(folder, 'journal');
+    const root = temporaryFolder();
+    const file = path.join(temporaryFolder(), 'journal');
     writeFileSync(file, JSON.stringify(journal));
     expect((await classifyApplyJournal(root, (await readApplyJournal(file))!)).allowed).toEqual([]);
     await expect(retireApplyJournal(root, file)).rejects.toThrow('a legacy apply journal has no parent receipt');

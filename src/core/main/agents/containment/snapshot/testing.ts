@@ -12,8 +12,12 @@ import { program } from '#test/program.ts';
 export { OPEN_POLICY };
 
 export function runGit(cwd: string, ...args: readonly string[]): string {
-  const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org'];
-  return execFileSync(program('git'), [...identity, ...args], { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();
+  const settings = ['user.name=Ann', 'user.email=ann@example.org', 'maintenance.auto=false'];
+  return execFileSync(program('git'), [...settings.flatMap((each) => ['-c', each]), ...args], {
+    cwd,
+    encoding: 'utf8',
+    stdio: 'pipe',
+  }).trim();
 }
 
 export class TestOrigin {

@@ -9,8 +9,8 @@ import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.t
 import { DEFAULT_DEBUG_ADAPTERS } from '#core/shared/developer/default-debug-adapters.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { program } from '#test/program.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
-import { writeFiles } from '../../../language-services/testing/language-host.ts';
 import { createProcessExecution } from '../../../platform/process/process-execution.ts';
 import { reserveFreeDapPort } from '../protocol/loopback.ts';
 import { DebugRecordingArtifacts, directoryBytes } from './artifacts.ts';

@@ -1,4 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, vi } from 'vitest';
 import type {
@@ -8,24 +7,11 @@ import type {
 } from '#contracts/shared/debug/records.ts';
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
 import { DEFAULT_DEBUG_ADAPTERS } from '#core/shared/developer/default-debug-adapters.ts';
-import { APPLICATION, startLanguageHost, writeFiles } from '../../../language-services/testing/language-host.ts';
+import { APPLICATION, writeFiles } from '#test/driver/fixture.ts';
+import { processesWith } from '#test/driver/processes.ts';
+import { startLanguageHost } from '../../../language-services/testing/language-host.ts';
 import { publishJsDebug } from '../shipped-adapters.ts';
-
-/** Real adapters take their time on a busy machine. */
-export const PATIENCE = { timeout: 60_000, interval: 10 };
-
-/** The ids of the running processes whose command line holds one of the texts. */
-export function processesWith(...texts: readonly string[]): number[] {
-  return readdirSync('/proc').flatMap((id) => {
-    if (!/^\d+$/.test(id)) return [];
-    try {
-      const command = readFileSync(`/proc/${id}/cmdline`, 'utf8');
-      return texts.some((text) => command.includes(text)) ? [Number(id)] : [];
-    } catch {
-      return [];
-    }
-  });
-}
+import { PATIENCE } from './patience.ts';
 
 /**
  * The whole host with a window on a project of these files, which it reaches through a link. The given adapters stand

@@ -7,7 +7,7 @@ import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts
 import { ProtocolJsonPool } from '../../../language-services/protocol/json-pool.ts';
 import { DEBUG_TIMEOUTS, type DebugTimeouts } from '../limits.ts';
 import { DebugManager, type DebugManagerStartOptions } from '../manager.ts';
-import { PATIENCE } from './debug-host.ts';
+import { PATIENCE } from './patience.ts';
 import type { AdapterScript } from './scripted-adapter.ts';
 
 /** An adapter of the type "scripted". The mark stands on its command line. */

@@ -9,9 +9,9 @@ import { perfCollapsed } from '#core/shared/developer/insights/profile-parser/co
 import { parseProfile } from '#core/shared/developer/insights/profile-parser/parse-profile.ts';
 import { profileFunctions, profileTotal } from '#core/shared/developer/insights/profile-presentation.ts';
 import { lacks, program } from '#test/program.ts';
-import { writeFiles } from '../../../language-services/testing/language-host.ts';
-import { PATIENCE } from '../../debug/testing/debug-host.ts';
-import { startTestingHost } from '../../test/testing.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
+import { PATIENCE } from '../../debug/testing/patience.ts';
+import { startTestingHost } from '../../test/testing/test-host.ts';
 import { BUSY, buildWithCMake, perfMayRecord } from './testing.ts';
 
 vi.setConfig({ testTimeout: 120_000 });

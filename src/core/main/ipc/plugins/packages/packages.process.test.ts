@@ -1,11 +1,12 @@
 import { chmodSync, linkSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { writeFiles } from '#test/driver/fixture.ts';
 import { apiOf, startTestHost } from '../../../bootstrap/testing.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { pluginPackageCatalogDigest } from '../../../language-services/packages/catalog/generations.ts';
 import { serving, tarFixture, targetOf } from '../../../language-services/packages/testing.ts';
-import { startLanguageHost, writeFiles } from '../../../language-services/testing/language-host.ts';
+import { startLanguageHost } from '../../../language-services/testing/language-host.ts';
 import type { ManagedRuntimeHost, PackageLeaseRegistry, PackageLeaseReservation } from './package-contract.ts';
 
 const LEASE = { handle: 'h', revision: 'r' };

@@ -4,8 +4,9 @@ import { Worker } from 'node:worker_threads';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { MAX_TEST_REPORT_BYTES } from '#contracts/shared/developer/test/limits.ts';
 import type { TestPrepareRequest } from '#contracts/shared/developer/test/requests.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
+import { bundled } from '#test/bundled.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
-import { writeFiles } from '../../language-services/testing/language-host.ts';
 import { MAX_PREPARED_TESTS, PREPARED_TEST_TTL_MS } from './limits.ts';
 import { TestPrepareService } from './test-prepare-service.ts';
 
@@ -19,7 +20,7 @@ function startService() {
   writeFiles(root, { 'test_a.py': '', 'pom.xml': '', mvnw: '', 'ATest.java': '', 'a.csproj': '', 'ATests.cs': '' });
   const world = { now: Date.now() - 1000, attachment: {}, answer: { code: 0, stdout: '9.1.1\n', stderr: '' } };
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const worker = () => new Worker(new URL('parsers/test-report-parser.worker.ts', import.meta.url));
+  const worker = () => new Worker(bundled(new URL('parsers/test-report-parser.worker.ts', import.meta.url)));
   const service = new TestPrepareService({
     workspaceRoot: (requested) => requested,
     workspaceAttachment: () => world.attachment,

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
-import { ledgerDocument, LEDGER_TIME } from '#contracts/shared/ai-tasks/ledger/testing.ts';
+import { actionRecord, ledgerDocument, LEDGER_TIME } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { serializeTaskLedger } from '../ledger/format.ts';
 import { countIdeAttemptEffects, ideArgumentsDigest, ideToolReceipt, permissionsOf } from './receipts.ts';
-import { actionRecord } from './testing.ts';
 
 const BINDING = { taskId: 'task', attemptId: 'task-attempt', generation: 1 };
 const call = { tool: 'ide.symbols', args: { path: 'a', limit: 1 }, projectId: 'workspace', revision: '1' } as const;

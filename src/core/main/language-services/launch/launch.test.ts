@@ -3,10 +3,10 @@ import { delimiter, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID as ESLINT } from '#core/shared/lsp/default-servers.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { createProcessExecution } from '../../platform/process/process-execution.ts';
 import type { RuntimeOverrides } from '../contract.ts';
-import { writeFiles } from '../testing/language-host.ts';
 import { createOnDemandLanguageServerResolver } from './resolve.ts';
 
 const PYRIGHT = 'pyright-langserver';

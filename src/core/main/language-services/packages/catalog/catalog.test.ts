@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { APPLICATION, writeFiles } from '#test/driver/fixture.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
-import { APPLICATION, writeFiles } from '../../testing/language-host.ts';
 import type { Fetch, PackageCatalog } from '../contract.ts';
 import { createVerifiedPackageHosts } from '../hosts.ts';
 import { serving, targetOf } from '../testing.ts';
