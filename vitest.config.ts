@@ -17,8 +17,11 @@ function installedBrowser(): string | undefined {
 const executablePath = installedBrowser();
 const switches = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
 
-/** Their names tell what these need: a page, the application, or a process of their own. */
-const ofTheirOwn = ['**/*.{page,e2e,process}.test.ts'];
+/**
+ * Their names tell what these need: a page, the application, or a process of their own. A part belongs to an end-to-end
+ * file, which imports it: its tests share that file's application with other parts.
+ */
+const ofTheirOwn = ['**/*.{page,e2e,part,process}.test.ts'];
 
 const unit = {
   globalSetup: ['test/bundled.ts'],

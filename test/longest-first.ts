@@ -28,6 +28,7 @@ const LONGEST = [
   'test/e2e/plugins/packages/changes.e2e.test.ts',
   'test/e2e/plugins/processes.e2e.test.ts',
   'test/e2e/everything.e2e.test.ts',
+  'src/shell/shell.e2e.test.ts',
   'src/core/renderer/workbench/terminal/commands.e2e.test.ts',
   'test/plugins/agent-gateway.e2e.test.ts',
   'test/e2e/developer/debug.e2e.test.ts',

@@ -1,9 +1,5 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
-import { requireProgram } from '../programs.mjs';
 import type { Rect } from '#contracts/shared/shell/index.ts';
-
-const run = promisify(execFile);
+import { xdotool } from './xdotool.ts';
 
 /** What a person does with the windows of a display, through its window manager. */
 export class Person {
@@ -48,10 +44,7 @@ export class Person {
     await this.press('alt+F4');
   }
 
-  async #xdotool(...parameters: string[]): Promise<string> {
-    const { stdout } = await run(requireProgram('xdotool'), parameters, {
-      env: { ...process.env, DISPLAY: this.display },
-    });
-    return stdout.trim();
+  #xdotool(...parameters: string[]): Promise<string> {
+    return xdotool(this.display, ...parameters);
   }
 }

@@ -1,6 +1,5 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
 import { expect } from 'vitest';
+import { xdotool as runXdotool } from '#test/driver/xdotool.ts';
 
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz019'.split('');
 const NAMED = 'Tab Prior Next Home End Left Right Insert Delete BackSpace Return plus minus equal comma slash'.split(
@@ -24,10 +23,8 @@ export const BROWSER_SHORTCUTS: readonly string[] = [
   'Menu',
 ].filter((keys) => !OF_THE_SYSTEM.has(keys));
 
-export async function xdotool(...parameters: (string | number)[]): Promise<string> {
-  const { stdout } = await promisify(execFile)('xdotool', parameters.map(String));
-  return stdout.trim();
-}
+export const xdotool = (...parameters: (string | number)[]): Promise<string> =>
+  runXdotool(process.env['DISPLAY']!, ...parameters);
 
 /**
  * Presses keys as a person does, and answers those after which the browser showed a window of its own. Each few are

@@ -2,13 +2,13 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { PNG } from 'pngjs';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { PLUGIN_DECODER_SCHEME } from '#contracts/plugin-api/contracts/schemes.ts';
+import { beforeEach, expect, test } from 'vitest';
 import type { UtilityOptions } from '#contracts/plugin-api/utility/protocol.ts';
 import type { HiddenPage, PrintOptions } from '#contracts/shared/shell/index.ts';
 import { createChannel } from '#shell/ports/host-port.ts';
-import { startTestDesktop, type TestDesktop } from '#shell/testing/test-desktop.ts';
+import { sharedDesktop } from '#shell/testing/shared-desktop.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { startOnce } from '#test/driver/start-once.ts';
 import { BLINKING_GIF, chartPdf, noisePng, type PdfParts } from '#test/plugins/gallery/files.ts';
 import type { FileAccess } from '../../../filesystem/access/file-access.ts';
 import type { PluginFileActor } from '../../resources/contract.ts';
@@ -28,14 +28,11 @@ const actorOf = (ownerId: string, installationId: string): PluginFileActor => ({
 const actor = actorOf('window', 'first');
 const prints: PrintOptions[] = [];
 const pages: HiddenPage[] = [];
-let application: TestDesktop;
 let lanes: PluginDecoderLanes;
 let decoder: PluginDecoderService;
 
-beforeAll(async () => {
-  application = await startTestDesktop({ schemes: [PLUGIN_DECODER_SCHEME] });
-  await application.open();
-  const { desktop, services } = application;
+const decoding = startOnce(async () => {
+  const { desktop, services } = (await sharedDesktop()).application;
   const containers = new PluginDecoderContainers({
     session: (partition) => desktop.sessions.get(partition),
     createPage: (options) => pages[pages.push(desktop.createPage(options)) - 1]!,
@@ -47,12 +44,13 @@ beforeAll(async () => {
     script: built('decoder.js'),
     spawn: (script: string) => containers.spawnPluginDecoderContainer(script),
   };
-  lanes = new PluginDecoderLanes({ utility, container }, () => {});
-  decoder = new PluginDecoderService({ access: { assert: (path: string) => path } as FileAccess, lanes, containers });
+  const started = new PluginDecoderLanes({ utility, container }, () => {});
+  const access = { assert: (path: string) => path } as FileAccess;
+  const service = new PluginDecoderService({ access, lanes: started, containers });
+  return { lanes: started, decoder: service, [Symbol.asyncDispose]: async () => started.stop() };
 });
-afterAll(async () => {
-  lanes.stop();
-  await application.end();
+beforeEach(async () => {
+  ({ lanes, decoder } = await decoding());
 });
 
 function run(operation: string, bytes: Uint8Array | string, options: UtilityOptions = {}) {

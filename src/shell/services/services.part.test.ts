@@ -7,32 +7,30 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
-import { joinBrowser } from '#test/driver/browser-connection.ts';
 import { pressLast } from '../testing/press-last.ts';
-import { startTestDesktop, type TestDesktop, type TestWindow } from '../testing/test-desktop.ts';
+import { driveOnce, sharedDesktop } from '../testing/shared-desktop.ts';
+import type { TestDesktop, TestWindow } from '../testing/test-desktop.ts';
 
 let application: TestDesktop;
 let opened: TestWindow;
 let driver: Browser;
 let folder: string;
+const driving = driveOnce();
 
-beforeAll(async () => {
+beforeAll(() => {
   setLanguage('en');
-  application = await startTestDesktop({ automation: true });
-  opened = await application.open();
-  driver = await joinBrowser(application.desktop.automationEndpoint() as string);
   folder = mkdtempSync(join(tmpdir(), 'services-'));
   mkdirSync(join(folder, 'inner'));
   for (const name of ['a.json', 'b.txt', 'inner/c.txt']) writeFileSync(join(folder, name), '');
 });
-afterAll(async () => {
-  await driver.close();
-  await application.end();
-  rmSync(folder, { recursive: true, force: true });
+beforeEach(async () => {
+  ({ application, opened } = await sharedDesktop());
+  ({ driver } = await driving());
 });
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const pages = (): Page[] => driver.contexts().flatMap((context) => context.pages());
 const dialogs = (): Page[] => pages().filter((page) => page.url() === 'https://dialog.invalid/');

@@ -9,7 +9,8 @@ import { isRunning } from '../browser/metrics.ts';
 import { createChannel } from '../ports/host-port.ts';
 import { BROWSER_SHORTCUTS, pressInBrowser, xdotool } from '../testing/browser-shortcuts.ts';
 import { listenTo } from '../testing/ports.ts';
-import { startTestDesktop, type TestDesktop, type TestWindow } from '../testing/test-desktop.ts';
+import { sharedDesktop } from '../testing/shared-desktop.ts';
+import type { TestDesktop, TestWindow } from '../testing/test-desktop.ts';
 
 const PLACE = { x: 100, y: 120, width: 400, height: 300 };
 const PRIVATE_ADDRESS = Object.values(networkInterfaces())
@@ -26,9 +27,6 @@ let views: ChildView[];
 let windowDocument: string;
 
 beforeAll(async () => {
-  application = await startTestDesktop({ schemes: ['own'] });
-  opened = await application.open();
-  application.script('worker.js', 'postMessage(1)');
   server = createServer(({ url = '', headers }, response) => {
     requests.push(url);
     const { pathname, searchParams } = new URL(url, site);
@@ -51,14 +49,15 @@ beforeAll(async () => {
   port = (server.address() as AddressInfo).port;
   site = `http://localhost:${port}`;
 });
-beforeEach(() => {
+beforeEach(async () => {
+  ({ application, opened } = await sharedDesktop());
+  application.script('worker.js', 'postMessage(1)');
   requests = [];
   views = [];
   windowDocument = opened.window.page.documentId;
 });
 afterEach(() => views.forEach((view) => view.close()));
-afterAll(async () => {
-  await application.end();
+afterAll(() => {
   server.closeAllConnections();
   server.close();
 });

@@ -1,33 +1,20 @@
 /** Windows of the real browser: what their pages and the host say to each other, their keyboard, place and end. */
 import { setTimeout as pause } from 'node:timers/promises';
 import { BulkText, type Clone } from '#contracts/shared/shell/index.ts';
-import { joinBrowser } from '#test/driver/browser-connection.ts';
 import { Person } from '#test/driver/person.ts';
-import { startOnce } from '#test/driver/start-once.ts';
-import type { Browser, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { BROWSER_SHORTCUTS, pressInBrowser } from './testing/browser-shortcuts.ts';
-import { startTestDesktop, type TestDesktop, type TestWindow } from './testing/test-desktop.ts';
+import { driveOnce, sharedDesktop } from './testing/shared-desktop.ts';
+import type { TestDesktop, TestWindow } from './testing/test-desktop.ts';
 
 let application: TestDesktop;
 let opened: TestWindow;
-/** Only for the last tests: an outside driver makes every page believe to have the focus. */
-let driver: Browser | undefined;
-
-const running = startOnce(async () => {
-  const started = await startTestDesktop({ automation: true });
-  const end = async (): Promise<void> => {
-    await driver?.close();
-    driver = undefined;
-    await started.end();
-  };
-  return { started, window: await started.open(), [Symbol.asyncDispose]: end };
-});
+/** Only for the last tests. */
+const driving = driveOnce();
 
 beforeEach(async () => {
-  const { started, window } = await running();
-  application = started;
-  opened = window;
+  ({ application, opened } = await sharedDesktop());
 });
 
 /** Until it holds: a busy machine takes its time. */
@@ -57,7 +44,7 @@ function guard({ window }: TestWindow): readonly string[] {
 }
 
 async function pageOf({ window }: TestWindow): Promise<Page> {
-  driver ??= await joinBrowser(application.desktop.automationEndpoint() as string);
+  const { driver } = await driving();
   const pages = driver.contexts().flatMap((context) => context.pages());
   const page = pages[application.desktop.windows.indexOf(window)] as Page;
   // Without a listener the driver itself would answer whether a page may be left.

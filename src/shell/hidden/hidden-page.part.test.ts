@@ -1,13 +1,10 @@
-import { chmodSync } from 'node:fs';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { HiddenPage, IsolatedPreferences, Port } from '#contracts/shared/shell/index.ts';
-import { makeFolder } from '#test/driver/fixture.ts';
-import { findBrowser } from '../browser/find-browser.ts';
 import { isRunning } from '../browser/metrics.ts';
 import { createChannel } from '../ports/host-port.ts';
 import { listenTo } from '../testing/ports.ts';
-import { startTestDesktop, type TestDesktop, type TestWindow } from '../testing/test-desktop.ts';
+import { sharedDesktop } from '../testing/shared-desktop.ts';
+import type { TestDesktop, TestWindow } from '../testing/test-desktop.ts';
 
 let application: TestDesktop;
 let opened: TestWindow;
@@ -23,24 +20,15 @@ const RUNNER = `
   addEventListener('message', ({ source, ports }) => source === window && ports.forEach(serve));
 `;
 
-/** The browser with little room for a page's heap: the four gigabytes that it has else take long to fill. */
-function browserOfSmallHeap(): string {
-  const browser = findBrowser({ environment: process.env, platform: process.platform });
-  const folder = makeFolder({ browser: `#!/bin/sh\nexec '${browser}' --js-flags=--max-old-space-size=400 "$@"\n` });
-  chmodSync(join(folder, 'browser'), 0o755);
-  return join(folder, 'browser');
-}
-
-beforeAll(async () => {
-  application = await startTestDesktop({ schemes: ['own'], browser: browserOfSmallHeap() });
-  opened = await application.open();
+beforeEach(async () => {
+  ({ application, opened } = await sharedDesktop());
   application.desktop.sessions.get('shared').serve('own', async ({ url }) => ({
     status: url.endsWith('/') ? 200 : 404,
     headers: { 'content-type': 'text/html' },
     body: Buffer.from('<!doctype html><title>Hidden</title>'),
   }));
 });
-afterAll(() => application.end());
+afterEach(() => application.desktop.sessions.get('shared').release());
 
 function createPage(
   preferences: IsolatedPreferences = { script: application.script('runner.js', RUNNER) },

@@ -7,16 +7,17 @@ import { Person } from '#test/driver/person.ts';
 import { startOnce } from '#test/driver/start-once.ts';
 import { Desktop } from '../desktop.ts';
 import { startDisplay } from '../testing/display.ts';
-import { startTestDesktop } from '../testing/test-desktop.ts';
+import { sharedDesktop } from '../testing/shared-desktop.ts';
+import { startTestDesktop, type TestDesktop } from '../testing/test-desktop.ts';
 import { careForPage } from '../windows/page-care.ts';
 import { Browser } from './browser.ts';
 import { findBrowser } from './find-browser.ts';
 
 const patience = { timeout: 30_000 };
 
-async function startCaring() {
+/** Opens a window whose page is cared for. */
+async function openCaring(application: TestDesktop) {
   const boxes: string[] = [];
-  const application = await startTestDesktop();
   application.desktop.onWindow((window) =>
     careForPage(window, {
       messageBox: async ({ title }) => {
@@ -30,7 +31,14 @@ async function startCaring() {
 }
 
 /** The test of a lost page ends it. */
-const running = startOnce(startCaring);
+const running = startOnce(async () => {
+  const { application, opened } = await sharedDesktop();
+  const caring = await openCaring(application);
+  const closed = new Promise<void>((resolve) => opened.window.on('closed', resolve));
+  opened.window.close();
+  await closed;
+  return caring;
+});
 
 test('a page that nobody uses gives back what its document no longer needs', async () => {
   const { opened } = await running();
@@ -78,7 +86,7 @@ test('a lost page is loaded anew; a second loss soon after ends the application 
 });
 
 test('a browser that dies ends the application in order with status 1', async () => {
-  await using caring = await startCaring();
+  await using caring = await openCaring(await startTestDesktop());
   const { application } = caring;
   const said = vi.spyOn(console, 'error').mockImplementation(() => {});
   const quit = vi.fn();
