@@ -1,6 +1,7 @@
 /** Agents' tasks in the whole application: who works on them, who sees them, and how several instances share them. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { AGENT_SESSIONS_CONTRACT } from '#contracts/plugin-api/services/host-contracts.ts';
@@ -14,7 +15,8 @@ import { bundleSamplePlugin, type BundledSample } from './bundle.ts';
 import { passMostOfMinute } from './schedules.ts';
 import { SIGNING, terminalProfile } from './terminal-tool.ts';
 
-const PATIENT = { timeout: 60_000 };
+/** Asking often takes three processes' time. */
+const PATIENT = { timeout: 60_000, interval: 200 };
 
 /** An installed plugin whose action stands to choice. */
 async function helper(name: string, parent: string): Promise<string> {
@@ -34,6 +36,11 @@ class Panel {
     this.#name = name;
   }
 
+  /** Looking for its parts in the whole window would take several times as long. */
+  get #body(): Locator {
+    return this.application.page.locator(`[data-plugin-view="sample.${this.#name.toLowerCase()}"]`);
+  }
+
   async open(control: string): Promise<this> {
     const { page } = this.application;
     const icon = page.getByRole('button', { name: this.#name, exact: true }).first();
@@ -46,18 +53,18 @@ class Panel {
   }
 
   async says(text: string): Promise<void> {
-    const status = this.application.page.getByRole('status', { name: this.#name, exact: true });
+    const status = this.#body.getByRole('status', { name: this.#name, exact: true });
     await expect.poll(() => status.textContent(), PATIENT).toContain(text);
   }
 
   async create(title: string): Promise<void> {
-    await this.application.page.getByLabel('Title', { exact: true }).fill(title);
+    await this.#body.getByLabel('Title', { exact: true }).fill(title);
     await this.press('Create');
   }
 
   /** Also once other windows' changes have come. */
   async tasks(...lines: string[]): Promise<void> {
-    const list = this.application.page.getByLabel('Tasks', { exact: true }).getByRole('paragraph');
+    const list = this.#body.getByLabel('Tasks', { exact: true }).getByRole('paragraph');
     const read = async (): Promise<string[]> =>
       (await list.allTextContents()).map((text) => text.split('Start ')[0]!).toSorted();
     await expect.poll(read, PATIENT).toEqual(lines);
@@ -91,14 +98,12 @@ Write the report.
 const running = startOnce(async () => {
   const parent = makeFolder();
   const folder = makeFolder({ 'a.txt': 'one\n', '.vorn/automations/daily.md': AUTOMATION });
-  const home = makeFolder();
   const builtin = await Promise.all([bundleDesk(parent), bundleSamplePlugin('clerk', parent)]);
   const installedPackages = await Promise.all(['Left', 'Right'].map((name) => helper(name, parent)));
-  const options = { folder, home, builtinPackages: builtin.map((sample) => sample.folder) };
-  const application = await startApplication({ ...options, installedPackages });
+  const builtinPackages = builtin.map((sample) => sample.folder);
+  const application = await startApplication({ folder, builtinPackages, installedPackages });
   for (const id of ['sample.left', 'sample.right']) await switchPlugin(application, id, true);
-  const startAnother = (): Promise<Application> => startApplication(options);
-  return { application, folder, startAnother, [Symbol.asyncDispose]: endingWith(application, folder) };
+  return { application, folder, [Symbol.asyncDispose]: endingWith(application, folder) };
 });
 
 test('the person chooses who works on tasks, and which plugins see them', { timeout: 300_000 }, async () => {
@@ -142,12 +147,11 @@ test('the person chooses who works on tasks, and which plugins see them', { time
   await desk.tasks();
 });
 
-// The last one, since the end of the second instance ends processes of the first as well.
 test(
   'two instances share the tasks of a project, deleted ones stay deleted, and an automation wakes its plugin',
   { timeout: 600_000 },
   async () => {
-    const { application: first, startAnother } = await running();
+    const { application: first } = await running();
     const desk = await new Panel(first, 'Desk').open('Choose');
     await desk.press('Choose');
     await first.page.getByRole('option', { name: 'Help of Left' }).click(PATIENT);
@@ -155,12 +159,8 @@ test(
     await desk.create('One');
     await desk.create('Two');
     await desk.tasks('One is created', 'Two is created');
-    await first.kill();
-    await first.start();
-    await desk.open('Choose');
-    await desk.tasks('One is created', 'Two is created');
 
-    await using second = await startAnother();
+    await using second = await first.startAnother();
     const other = await new Panel(second, 'Desk').open('Choose');
     await other.tasks('One is created', 'Two is created');
     await desk.press('Delete One');
@@ -172,15 +172,16 @@ test(
     await desk.tasks('Three is created', 'Two is running');
     await desk.press('Start Three');
     await other.tasks('Three is running', 'Two is running');
+    expect(await second.close()).toBe(0);
 
     await desk.press('Enable automation');
     await desk.press('Enable');
     await desk.says('scheduled');
+    await desk.create('Four');
+    await desk.tasks('Four is created', 'Three is running', 'Two is running');
     // Nobody is to open the plugin after the restart.
     await desk.press('Desk');
-    await first.person.close((await first.person.windows())[0] as string);
-    await first.ended();
-    await second.kill();
+    await first.kill();
     const file = join(first.userData, AUTOMATION_STORE_FILENAME);
     const runs = (): number => readFileSync(file, 'utf8').split('automation_desk_has_no_agent').length;
     const before = runs();
@@ -188,6 +189,6 @@ test(
     await first.start();
     await expect.poll(runs, { timeout: 150_000 }).toBeGreaterThan(before);
     await desk.open('Choose');
-    await desk.tasks('Three is running', 'Two is running');
+    await desk.tasks('Four is created', 'Three is running', 'Two is running');
   },
 );

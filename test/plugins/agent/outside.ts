@@ -1,7 +1,7 @@
 /** An outside agent, and the part of the sample's panel by which the person lets it in. */
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { PATIENT, SamplePanel } from './panel.ts';
+import { panelOf, PATIENT, SamplePanel } from './panel.ts';
 
 export async function connectAgent(port: number, token: string): Promise<Client> {
   const agent = new Client({ name: 'test', version: '1' });
@@ -19,10 +19,10 @@ export class AgentPanel extends SamplePanel {
     return super.open('Start gateway');
   }
 
-  async says(part: string, text: string): Promise<void> {
-    const status = this.page.getByRole('status', { name: part, exact: true });
+  async says(part: string, text: string, patience: { readonly timeout: number } = PATIENT): Promise<void> {
+    const status = panelOf(this.page).getByRole('status', { name: part, exact: true });
     try {
-      await status.filter({ hasText: text }).waitFor(PATIENT);
+      await status.filter({ hasText: text }).waitFor(patience);
     } catch {
       throw new Error(`"${part}" never said "${text}" but ${await status.textContent()}`);
     }

@@ -18,11 +18,11 @@ export class SamplePanel {
   /** `part` is a button that only the open panel has. */
   async open(part: string): Promise<this> {
     const icon = this.page.getByRole('button', { name: 'Agents', exact: true }).first();
-    await openPanel(icon, this.page.getByRole('button', { name: part }));
+    await openPanel(icon, panelOf(this.page).getByRole('button', { name: part }));
     return this;
   }
 
   async press(name: string): Promise<void> {
-    await this.page.getByRole('button', { name, exact: true }).click(PATIENT);
+    await panelOf(this.page).getByRole('button', { name, exact: true }).click(PATIENT);
   }
 }
