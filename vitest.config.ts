@@ -30,6 +30,8 @@ const unit = {
 };
 
 const endToEnd = {
+  // Each file ends its applications, and a process of its own would cost as much as half a start of one.
+  isolate: false,
   globalSetup: ['test/bundled.ts'],
   setupFiles: ['test/patience.ts', 'test/displays.ts'],
   environment: 'node',
