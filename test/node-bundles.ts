@@ -79,9 +79,9 @@ export function nodeBundles(): Plugin {
   return {
     name: 'node-bundles',
     enforce: 'pre',
-    configResolved(config) {
+    configureVitest({ vitest }) {
       // Who changes tests while they run wants only what has changed again.
-      isOn = config.server.watch === null;
+      isOn = !vitest.config.watch;
     },
     async load(id) {
       const file = id.split('?')[0]!;
