@@ -22,7 +22,7 @@ export class AgentPanel extends SamplePanel {
   async says(part: string, text: string, patience: { readonly timeout: number } = PATIENT): Promise<void> {
     const status = panelOf(this.page).getByRole('status', { name: part, exact: true });
     try {
-      await status.filter({ hasText: text }).waitFor(patience);
+      await status.filter({ hasText: new RegExp(RegExp.escape(text)) }).waitFor(patience);
     } catch {
       throw new Error(`"${part}" never said "${text}" but ${await status.textContent()}`);
     }
