@@ -95,7 +95,7 @@ export class PluginManager extends PluginManagerConfiguration {
     await switchPlugin(id, enabled, {
       ...this.drain,
       afterAdmission: (task) =>
-        this.packageListing.afterPending(async () => {
+        this.packageListing.afterSwitches(async () => {
           if (enabled) await this.preparePackage(id);
           await task();
         }),

@@ -138,10 +138,12 @@ describe('the admitted list', () => {
     await expect(host.listing.list()).rejects.toThrow('publication result changed');
   });
 
-  test('a switch during the listing refuses its answer', async () => {
+  test('a switch during the listing refuses its answer, which keeps no other switch from its turn', async () => {
     const host = startPackages(twoBuiltins());
     const listing = host.listing.list(() => (host.switches['b'] = { enabled: false }));
+    const another = host.listing.afterSwitches(() => 'done');
     await expect(listing).rejects.toThrow(ACTIVATION_FACTS_FENCED);
+    expect(await another).toBe('done');
   });
 
   test('a quit during publication leaves no lock and no reservation', async () => {

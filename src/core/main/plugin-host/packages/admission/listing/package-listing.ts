@@ -42,6 +42,10 @@ interface Flight {
 const MOVED_CATALOGUE_ATTEMPTS = 3;
 const MOVED_CAPTURE_REFUSALS: readonly string[] = [ACTIVATION_FACTS_FENCED, 'plugin_declaration_stale'];
 
+function hasMoved(error: unknown): boolean {
+  return error instanceof Error && MOVED_CAPTURE_REFUSALS.includes(error.message);
+}
+
 export function pluginPackageListingCaptureKey(
   installationGeneration: number,
   workspace: string | null | undefined,
@@ -82,8 +86,7 @@ export class PluginPackageListing {
         await adopt(entries);
         return entries;
       } catch (error) {
-        const hasMoved = error instanceof Error && MOVED_CAPTURE_REFUSALS.includes(error.message);
-        if (!hasMoved || attempt >= MOVED_CATALOGUE_ATTEMPTS || this.#ports.captureKey() === key) throw error;
+        if (!hasMoved(error) || attempt >= MOVED_CATALOGUE_ATTEMPTS || this.#ports.captureKey() === key) throw error;
       }
     }
   }
@@ -91,6 +94,22 @@ export class PluginPackageListing {
   async afterPending<Value>(task: () => Value | Promise<Value>): Promise<Value> {
     if (this.#pending) await this.#pending.settled;
     return await task();
+  }
+
+  /** The same for a person's switch: a listing that fails because another switch has outrun it is nothing to this one. */
+  async afterSwitches<Value>(task: () => Value | Promise<Value>): Promise<Value> {
+    for (;;) {
+      let hasBegun = false;
+      const begin = (): Value | Promise<Value> => {
+        hasBegun = true;
+        return task();
+      };
+      try {
+        return await this.afterPending(begin);
+      } catch (error) {
+        if (hasBegun || !hasMoved(error)) throw error;
+      }
+    }
   }
 
   /** Does not wait for the after-work of a catalogue. */
