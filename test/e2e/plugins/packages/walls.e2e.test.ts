@@ -270,11 +270,12 @@ test(
       spin: /cpu_exceeded|unresponsive/,
       SIGSTOP: /unresponsive/,
     };
-    const others = Object.keys(reasons).filter((cause) => !Object.values(SLOW).includes(cause));
+    const slow = { ...SLOW, first: 'SIGSTOP' };
+    const others = Object.keys(reasons).filter((cause) => !Object.values(slow).includes(cause));
     const application = await running();
     const plugins = new Plugins(application);
     const editing = new Editing(application);
-    await plugins.switchOn('unruly', ...Object.keys(SLOW), 'calm');
+    await plugins.switchOn('unruly', ...Object.keys(slow), 'calm');
     const calm = await plugins.greet('calm');
 
     async function misbehave(id: string, cause: string): Promise<number> {
@@ -301,12 +302,12 @@ test(
     }
 
     const waiting: [string, string, number][] = [];
-    for (const [id, cause] of Object.entries(SLOW)) waiting.push([id, cause, await misbehave(id, cause)]);
+    for (const [id, cause] of Object.entries(slow)) waiting.push([id, cause, await misbehave(id, cause)]);
     for (const one of waiting) await endsAndStartsAgain(...one);
     for (const cause of others) await endsAndStartsAgain('unruly', cause, await misbehave('unruly', cause));
-    for (const id of ['unruly', ...Object.keys(SLOW)]) await plugins.greet(id);
+    for (const id of ['unruly', ...Object.keys(slow)]) await plugins.greet(id);
     expect(await plugins.greet('calm')).toBe(calm);
-    await plugins.switchOff('unruly', ...Object.keys(SLOW), 'calm');
+    await plugins.switchOff('unruly', ...Object.keys(slow), 'calm');
   },
   LONG,
 );
