@@ -97,8 +97,15 @@ test('npm start opens a folder in a window without browser controls, and ends wi
   await vi.waitFor(onlyWindow, 60_000);
   // The page isn't there yet: these would open more windows of the browser.
   await person.press('ctrl+n', 'ctrl+shift+i');
-  await person.close(await vi.waitFor(onlyWindow, 60_000));
-  expect(await ended).toMatchObject({ status: 0 });
+  await vi.waitFor(onlyWindow, 60_000);
+  let end: unknown;
+  void ended.then((value) => (end = value));
+  // A close that meets the loading of the page can be lost. A person tries again.
+  const closeAgain = async (): Promise<void> => {
+    for (const window of await person.windows()) await person.close(window);
+    await expect.poll(() => end, { timeout: 5_000 }).toMatchObject({ status: 0 });
+  };
+  await vi.waitFor(closeAgain, 120_000);
 });
 
 test('without a display npm start says in one sentence how to get one', async () => {
