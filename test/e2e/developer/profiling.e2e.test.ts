@@ -16,7 +16,7 @@ import { BUSY, buildWithCMake, perfMayRecord, writePySpy } from '#core/main/deve
 import type { Application } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { commitAll, makeFolder } from '../../driver/fixture.ts';
-import { processesWith } from '../../driver/processes.ts';
+import { commandLine, processesWith } from '../../driver/processes.ts';
 import { projectsInTurn } from '../../driver/projects.ts';
 import { startWithOurNode, WITHOUT_SERVERS } from '../../driver/testing.ts';
 import { chooseToolchain, openToolchains } from '../../driver/toolchains.ts';
@@ -315,20 +315,22 @@ test('profiles of Node open as graphs and tables, and lead to their source', asy
 test('an endless program is stopped from the status bar, and by closing the window', async () => {
   const name = `endless-${process.pid}.js`;
   const { application, folder, page, selectToolchain, ask, confirm } = await begin({ [name]: ENDLESS }, () => {});
+  // The application asks git about the file, too.
+  const running = () => processesWith(name).filter((pid) => !commandLine(pid).startsWith('git '));
   const runs = async () => {
     await ask(name);
     rmSync(join(folder, 'started'), { force: true });
     await confirm('--cpu-prof');
     await expect.poll(() => existsSync(join(folder, 'started')), patience).toBe(true);
-    expect(processesWith(name)).toHaveLength(2);
+    expect(running()).toHaveLength(2);
   };
   await selectToolchain(/Node/);
   await runs();
   await page.locator('#statusbar').getByText('◉ Profiling').click();
   await page.getByText('Profiling was stopped.').first().waitFor();
-  expect(processesWith(name)).toEqual([]);
+  expect(running()).toEqual([]);
 
   await runs();
   expect(await application.close()).toBe(0);
-  expect(processesWith(name)).toEqual([]);
+  expect(running()).toEqual([]);
 });
