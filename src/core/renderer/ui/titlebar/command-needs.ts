@@ -10,6 +10,7 @@ const NEEDS: { readonly [Action in MenuAction]?: MessageKey } = {
   'run-build-task': 'commands.needs.folder',
   'configure-task': 'commands.needs.folder',
   'run-npm-script': 'commands.needs.folder',
+  'run-configuration': 'commands.needs.folder',
   'close-tab': 'commands.needs.tab',
   'close-all-tabs': 'commands.needs.tab',
   undo: 'commands.needs.tab',
