@@ -56,6 +56,12 @@ export class LongestFirst extends BaseSequencer {
       return index === -1 ? LONGEST.length : index;
     };
     const byProject = Map.groupBy(await super.sort(files), ({ project }) => project);
-    return [...byProject.values()].flatMap((ofOne) => ofOne.toSorted((one, other) => place(one) - place(other)));
+    const sorted = [...byProject.values()].flatMap((ofOne) =>
+      ofOne
+        .toSorted((one, other) => place(one) - place(other))
+        .map((file, index) => ({ file, part: index / ofOne.length })),
+    );
+    // Threads wait for their modules from the one process that runs all tests; the others' programs use that time.
+    return sorted.toSorted((one, other) => one.part - other.part).map(({ file }) => file);
   }
 }
