@@ -210,6 +210,7 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
       expect(processesWith(at('busy.js'))).toEqual([running.pid]);
 
       // The first program still listens there, and must not be taken for the second.
+      debug.fetch.mockRestore();
       const { pid } = await run(`--inspect-port=${port}`);
       const attach = debug.start({ type: 'node', request: 'attach', port, processId: String(pid) });
       await expect(attach).rejects.toThrow(`process ${running.pid} already waits`);
