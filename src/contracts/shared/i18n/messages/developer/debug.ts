@@ -160,10 +160,10 @@ export const debug = {
   completions: { en: 'Completions', ru: 'Варианты' },
   exception: { en: 'Exception', ru: 'Исключение' },
   exceptionFilter: {
-    raised: { en: 'Raised Exceptions', ru: 'Все исключения' },
-    caught: { en: 'Caught Exceptions', ru: 'Перехваченные исключения' },
-    uncaught: { en: 'Uncaught Exceptions', ru: 'Неперехваченные исключения' },
-    userUncaught: { en: 'User Uncaught Exceptions', ru: 'Исключения, не перехваченные в вашем коде' },
+    raised: { en: 'Raised Exceptions', ru: 'Все' },
+    caught: { en: 'Caught Exceptions', ru: 'Перехваченные' },
+    uncaught: { en: 'Uncaught Exceptions', ru: 'Неперехваченные' },
+    userUncaught: { en: 'User Uncaught Exceptions', ru: 'Не перехваченные вашим кодом' },
   },
   exceptionFilterHint: {
     raised: { en: 'Stops wherever an exception is raised', ru: 'Остановка на любом исключении' },
