@@ -7,6 +7,7 @@ import { kitButton } from '../../kit/kit-button.ts';
 import { formatTenths } from '../../views/format.ts';
 import { assistantEntry } from '../assistant-entry.ts';
 import type { IdePerformanceAssistant, PerformanceCommand } from './performance-assistant.ts';
+import { byOwnGrowth } from './profile-facts.ts';
 import './profile-assistant.css';
 
 const SHOWN_REGRESSIONS = 8;
@@ -74,7 +75,7 @@ function regressionRows({ regressions, hasBaseline }: IdePerformanceAssistant): 
   if (!regressions) return [];
   if (!hasBaseline) return [element('p', {}, t('ideAssist.noBaseline'))];
   if (regressions.length === 0) return [element('p', {}, t('ideAssist.nothingSlower'))];
-  return regressions
+  return byOwnGrowth(regressions)
     .slice(0, SHOWN_REGRESSIONS)
     .map(({ after: { name, file, line }, increasePercent }) =>
       element(

@@ -41,6 +41,12 @@ export function performanceRegressions(before: Baseline, after: Baseline): Perfo
     .toSorted((left, right) => right.increasePercent - left.increasePercent);
 }
 
+/** A caller grows with what it calls. So those that grew most by themselves come first. */
+export function byOwnGrowth(regressions: readonly PerformanceRegression[]): PerformanceRegression[] {
+  const growth = ({ before, after }: PerformanceRegression): number => after.self - before.self;
+  return regressions.toSorted((left, right) => growth(right) - growth(left));
+}
+
 /** Functions of one name in one file are told apart by their lines. */
 function counterpart(
   { line }: ProfileFactFunction,
