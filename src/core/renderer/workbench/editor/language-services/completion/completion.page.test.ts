@@ -1,4 +1,11 @@
-import { acceptCompletion, currentCompletions, nextSnippetField, startCompletion } from '@codemirror/autocomplete';
+import {
+  acceptCompletion,
+  currentCompletions,
+  moveCompletionSelection,
+  nextSnippetField,
+  selectedCompletion,
+  startCompletion,
+} from '@codemirror/autocomplete';
 import { language } from '@codemirror/language';
 import { runScopeHandlers } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
@@ -111,6 +118,25 @@ test('a name that the grammar knows too is listed once; an incomplete list is as
   await expect.poll(() => labels(editor).toSorted()).toEqual(['zebra', 'zebu']);
   type(editor, 'b');
   await expect.poll(() => asked().length).toBe(2);
+});
+
+test('a slow server’s names take the place of the grammar’s, but for the one that a person went to', async () => {
+  const { editor, host, rest } = await completing('/w/a.ts', 'let zebra, zebu, zero;\n', []);
+  const { view } = editor;
+  const isServed = Promise.withResolvers<void>();
+  host.answers['textDocument/completion'] = async () => {
+    await isServed.promise;
+    return answered(['zebra', 'zebu', 'zero'].map((label) => ({ label, detail: 'served' })));
+  };
+  await expect.poll(() => view.state.facet(language)).not.toBeNull();
+  type(editor, 'ze');
+  await expect.poll(() => rest().then(() => labels(editor))).toHaveLength(3);
+  await expect.poll(() => moveCompletionSelection(true)(view)).toBe(true);
+  const chosen = selectedCompletion(view.state)!;
+  isServed.resolve();
+  await expect.poll(() => currentCompletions(view.state).filter(({ detail }) => detail)).toHaveLength(3);
+  expect(currentCompletions(view.state).filter(({ detail }) => !detail)).toEqual([chosen]);
+  expect(selectedCompletion(view.state)).toBe(chosen);
 });
 
 test('a dot asks by itself; a blank, a colon and a number don’t', async () => {
