@@ -7,6 +7,7 @@ import {
   startCompletion,
 } from '@codemirror/autocomplete';
 import { language } from '@codemirror/language';
+import { EditorState, StateEffect } from '@codemirror/state';
 import { runScopeHandlers } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
 import { LSP_REQUEST_CANCELLED, type LspAnswer } from '#contracts/shared/lsp/records.ts';
@@ -121,14 +122,17 @@ test('a name that the grammar knows too is listed once; an incomplete list is as
 });
 
 test('a slow server’s names take the place of the grammar’s, but for the one that a person went to', async () => {
-  const { editor, host, rest } = await completing('/w/a.ts', 'let zebra, zebu, zero;\n', []);
+  const { editor, host, rest } = await completing('/w/a.ts', '', []);
   const { view } = editor;
+  const names = ['zebra', 'zebu', 'zero'].map((label) => ({ label }));
+  // Those of a real grammar depend on how far it has read the text.
+  const grammar = EditorState.languageData.of(() => [{ autocomplete: names }]);
+  view.dispatch({ effects: StateEffect.appendConfig.of(grammar) });
   const isServed = Promise.withResolvers<void>();
   host.answers['textDocument/completion'] = async () => {
     await isServed.promise;
-    return answered(['zebra', 'zebu', 'zero'].map((label) => ({ label, detail: 'served' })));
+    return answered(names.map((name) => ({ ...name, detail: 'served' })));
   };
-  await expect.poll(() => view.state.facet(language)).not.toBeNull();
   type(editor, 'ze');
   await expect.poll(() => rest().then(() => labels(editor))).toHaveLength(3);
   await expect.poll(() => moveCompletionSelection(true)(view)).toBe(true);
