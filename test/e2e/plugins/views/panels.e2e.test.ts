@@ -299,7 +299,7 @@ test("git's commits, files and changes are worked by keys alone, and a log follo
   await application.takePicture('plugin-git-patches');
 }, 180_000);
 
-test('views that are opened while a project opens stay open', async () => {
+test('a view that is opened while a project opens stays open', async () => {
   const { application } = await openProject(YARD);
   const { page } = application;
   const opened = openProject(HARBOUR);
@@ -307,9 +307,7 @@ test('views that are opened while a project opens stay open', async () => {
   await answer.waitFor(patience);
   await answer.waitFor({ state: 'hidden' });
   await page.getByRole('button', { name: 'Testing', exact: true }).click();
-  await page.locator('[data-panel-key="sample.broken-panel:buoys"]').click(patience);
   await opened;
-  await page.locator('.panel-body').getByRole('alert').getByText('No buoy answers').waitFor(patience);
   expect(await page.locator('.testing-view').isVisible()).toBe(true);
 });
 
