@@ -61,7 +61,8 @@ export class LongestFirst extends BaseSequencer {
         .toSorted((one, other) => place(one) - place(other))
         .map((file, index) => ({ file, part: index / ofOne.length })),
     );
-    // Threads wait for their modules from the one process that runs all tests; the others' programs use that time.
+    // Threads wait for their modules from the one process that runs all tests; the others' programs use that time. One
+    // project after the other, a test that loads the host's modules singly would take three times as long, near its limit.
     return sorted.toSorted((one, other) => one.part - other.part).map(({ file }) => file);
   }
 }

@@ -1,13 +1,11 @@
-import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { build, type Plugin as BuildPlugin } from 'esbuild';
 import { globSync } from 'node:fs';
 import type { Plugin, Rollup } from 'vite';
+import { testFrom, testScript } from './test-script.ts';
 
 const BUNDLE = '/page-tests.js';
 const PATTERN = 'src/**/*.page.test.ts';
-/** Each page has these of its own, and hands them over before it loads a test. */
-const GIVEN = ['vitest', 'vitest/browser'];
 
 /**
  * Gives all page tests one script, which evaluates nothing before a test asks for it. Vite would serve each of the
@@ -20,18 +18,9 @@ export function pageTests(): Plugin {
 
   const pathFromRoot = (file: string): string => `/${relative(root, file).replaceAll('\\', '/')}`;
 
-  const asInPages: BuildPlugin = {
-    name: 'as-in-pages',
+  const styleSheets: BuildPlugin = {
+    name: 'style-sheets',
     setup(building) {
-      building.onResolve({ filter: /^vitest(\/browser)?$/ }, ({ path }) => ({ path, namespace: 'given' }));
-      building.onLoad({ filter: /.*/, namespace: 'given' }, ({ path }) => ({
-        contents: `module.exports = globalThis.given[${JSON.stringify(path)}];`,
-      }));
-      building.onLoad({ filter: /\.page\.test\.ts$/ }, async ({ path }) => {
-        const code = await readFile(path, 'utf8');
-        const address = `(location.origin + ${JSON.stringify(pathFromRoot(path))})`;
-        return { contents: code.replaceAll('import.meta.url', address), loader: 'ts' };
-      });
       // Every style sheet takes effect where its module is evaluated.
       building.onLoad({ filter: /\.css$/ }, async ({ path }) => {
         const text = JSON.stringify(await styleSheet(path));
@@ -68,12 +57,10 @@ export function pageTests(): Plugin {
   }
 
   async function bundleTests(): Promise<Rollup.SourceDescription> {
-    const files = globSync(PATTERN, { cwd: root });
-    const rows = files.map(
-      (file) => `${JSON.stringify(pathFromRoot(join(root, file)))}: () => import(${JSON.stringify(`./${file}`)}),`,
-    );
+    const own = (path: string) => ({ url: `location.origin + ${JSON.stringify(pathFromRoot(path))}` });
+    const { plugins, ...script } = testScript(root, globSync(PATTERN, { cwd: root }), own);
     const { outputFiles } = await build({
-      stdin: { contents: `export const tests = {\n${rows.join('\n')}\n};`, resolveDir: root },
+      ...script,
       outfile: join(root, basename(BUNDLE)),
       bundle: true,
       write: false,
@@ -83,7 +70,7 @@ export function pageTests(): Plugin {
       minifyWhitespace: true,
       loader: { '.svg': 'text' },
       logLevel: 'warning',
-      plugins: [asInPages],
+      plugins: [...plugins, styleSheets],
     });
     const textOf = (name: string): string => outputFiles.find(({ path }) => path.endsWith(name))!.text;
     const map = JSON.parse(textOf('.js.map')) as { sources: string[]; sourcesContent: (string | null)[] };
@@ -116,12 +103,7 @@ export function pageTests(): Plugin {
       if (id === BUNDLE) return await (bundle ??= bundleTests());
       const file = id.split('?')[0]!;
       if (!isOn || !file.endsWith('.page.test.ts')) return undefined;
-      const imports = GIVEN.map((name, index) => `import * as given${index} from '${name}';`);
-      const given = GIVEN.map((name, index) => `'${name}': given${index}`);
-      return `${imports.join('\n')}
-globalThis.given = { ${given.join(', ')} };
-const { tests } = await import(/* @vite-ignore */ '${BUNDLE}');
-await tests[${JSON.stringify(pathFromRoot(file))}]();`;
+      return testFrom(BUNDLE, root, file, ['vitest', 'vitest/browser']);
     },
   };
 }

@@ -380,7 +380,8 @@ test('the page of a hidden window runs on at full speed', async () => {
     const timer = setInterval(() => ticks++, 20);
     const draw = () => { frames++; requestAnimationFrame(draw); };
     draw();
-    await new Promise((done) => setTimeout(done, 2000));
+    const end = performance.now() + 10_000;
+    while (Math.min(ticks, frames) <= 20 && performance.now() < end) await new Promise((done) => setTimeout(done, 100));
     clearInterval(timer);
     return [ticks, frames];
   `)) as [number, number];

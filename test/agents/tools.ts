@@ -6,6 +6,7 @@ import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { bundled } from '../bundled.ts';
+import { quoted } from '../quoted.ts';
 
 export type AgentToolName = 'claude' | 'codex' | 'copilot' | 'zuzu';
 
@@ -32,8 +33,6 @@ const PEERS = {
 const SYSTEM_PATH = '/usr/local/bin:/usr/bin:/bin';
 
 export const hasRealTools = REAL_TOOLS !== undefined;
-
-const quoted = (text: string): string => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 
 /** Puts the tools into a folder for the search path, which then holds no other copy of them. */
 export function agentToolsIn(folder: string): string {

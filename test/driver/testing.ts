@@ -25,8 +25,8 @@ export function testing(application: Application) {
   const view = page.locator('.testing-view');
   const results = page.getByRole('region', { name: 'Test results' });
   const marks = page.locator('.editor-group.active .cm-test-status:visible');
-  const row = (name: string) =>
-    view.getByRole('treeitem').filter({ has: page.locator(`.testing-node-name[title=${JSON.stringify(name)}]`) });
+  const row = (name: string, tree = view) =>
+    tree.getByRole('treeitem').filter({ has: page.locator(`.testing-node-name[title=${JSON.stringify(name)}]`) });
   return {
     page,
     editing,
@@ -36,7 +36,8 @@ export function testing(application: Application) {
     row,
     summary: results.locator('.test-results-summary'),
     peek: page.locator('.test-failure-peek'),
-    stateOf: (name: string) => row(name).getAttribute('data-test-state'),
+    /** The rows follow the results a moment later. */
+    stateOf: (name: string) => row(name, view.locator('[aria-busy=false]')).getAttribute('data-test-state'),
     /** It stays open when another project takes the place of the last one. */
     async showView() {
       if (!(await view.isVisible())) await page.getByRole('button', { name: 'Testing', exact: true }).click();
@@ -44,16 +45,15 @@ export function testing(application: Application) {
     chooseToolchain: (name: string | RegExp) => chooseToolchain(application, name),
     async rowAction(name: string, action: string) {
       const button = row(name).getByRole('button', { name: action, exact: true });
-      const offered = async (): Promise<boolean> => {
+      const press = async (): Promise<boolean> => {
         await row(name).hover();
-        return await button.click({ trial: true, timeout: 5000 }).then(
+        return await button.click({ timeout: 5000 }).then(
           () => true,
           () => false,
         );
       };
       // The rows that are still being found push this one away from under the pointer.
-      await expect.poll(offered, { timeout: 60_000 }).toBe(true);
-      await button.click();
+      await expect.poll(press, { timeout: 60_000 }).toBe(true);
     },
     async moreAction(name: string) {
       await view.getByRole('button', { name: 'Test actions' }).click();

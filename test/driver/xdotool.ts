@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 import { requireProgram } from '../programs.mjs';
+import { quoted } from '../quoted.ts';
 
 /** It ends with this process, which it does not hold up. */
 function startShell() {
@@ -13,8 +14,6 @@ function startShell() {
 
 let shell: ReturnType<typeof startShell> | undefined;
 let last: Promise<unknown> = Promise.resolve();
-
-const quoted = (word: string | number): string => `'${String(word).replaceAll("'", `'\\''`)}'`;
 
 /**
  * Presses keys and moves windows on a display; answers what the program prints. A shell starts it, one after the other:

@@ -393,10 +393,17 @@ test('a command that finds nothing to do says so, and the menu tells what the ot
   await page.keyboard.press('Escape');
   await editing.run('Close project');
   await page.getByText('No folder is open').waitFor();
-  const runTask = await open('Terminal', 'Run task…');
-  await expect.poll(() => runTask.getAttribute('title')).toBe('Needs an open folder');
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('Escape');
+  for (const [heading, command, need] of [
+    ['Terminal', 'Run task…', 'Needs an open folder'],
+    ['Run and debug', 'Run configuration…', 'Needs an open folder'],
+    ['Run and debug', 'Profile current file', 'Needs an open folder'],
+    ['View', 'Split right', 'No tab is open'],
+  ] as const) {
+    const item = await open(heading, command);
+    await expect.poll(() => item.getAttribute('title')).toBe(need);
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+  }
   expect(faults).toEqual([]);
 });
 

@@ -41,9 +41,7 @@ test('a long unsaved text is stored after each pause, wherever it was changed', 
   const { keyboard } = application.page;
   await application.editing.open('long.txt');
   const isStored = async (wanted: string): Promise<void> =>
-    expect
-      .poll(() => application.storedTexts().map((stored) => stored === wanted), { timeout: 20_000 })
-      .toEqual([true]);
+    expect.poll(() => application.storedTexts().map((stored) => stored === wanted)).toEqual([true]);
   await keyboard.press('Control+Home');
   await keyboard.type('first ');
   await isStored(`first ${LONG_TEXT}`);
@@ -229,6 +227,8 @@ test('an earlier version of a file is compared with its text and brought back', 
     await page.keyboard.press('Control+S');
     await expect.poll(() => readFileSync(join(folder, 'notes.txt'), 'utf8')).toContain(typed);
   }
+  // Its version is listed once the save is over.
+  await editing.tab(/^notes\.txt$/).waitFor();
   await page.keyboard.press('Control+Shift+M');
   await page.getByRole('tab', { name: 'Timeline' }).click();
   const versions = page.locator('.timeline-row');

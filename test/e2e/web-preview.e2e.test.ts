@@ -1,5 +1,6 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
+import type { Frame } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
@@ -38,6 +39,14 @@ const running = startOnce(async () => {
   });
 });
 
+/** The window hears of the click after the page: keys that come before would be the window's own. */
+async function clickInto(shown: Frame): Promise<void> {
+  await shown.locator('input').click();
+  const frame = await shown.frameElement();
+  const isActive = () => frame.evaluate((element) => (element.getRootNode() as Document).activeElement === element);
+  await expect.poll(isActive, patience).toBe(true);
+}
+
 // The first one: the terminal has the keyboard.
 test(
   'a server of the terminal is offered, runs in a tab, is kept to its origin and gives context',
@@ -69,7 +78,7 @@ test(
     await serve();
     await offer.click();
     await expect.poll(heading, patience).toBe('First');
-    await shown().locator('input').click();
+    await clickInto(shown());
     await page.keyboard.type('typed');
     expect(await shown().locator('input').inputValue()).toBe('typed');
     await application.takePicture('web-preview');
@@ -219,7 +228,7 @@ test(
       }, patience)
       .toBeLessThan(1);
 
-    await shown().locator('input').click();
+    await clickInto(shown());
     await application.person.press('ctrl+shift+p');
     const list = page.getByRole('listbox');
     await list.waitFor(patience);
@@ -239,7 +248,7 @@ test(
     await expect.poll(heading, patience).toBe('/');
     await press('Вперёд');
     await expect.poll(heading, patience).toBe('/next');
-    await shown().locator('input').click();
+    await clickInto(shown());
     await expectLoad(() => application.person.press('F5'));
     expect(requests()).toContain('/next');
 

@@ -11,7 +11,7 @@ import { pressLast } from '#shell/testing/press-last.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { openPlugins, switchPlugin } from '../driver/plugins.ts';
+import { cardOf, openPlugins, switchPlugin } from '../driver/plugins.ts';
 import { endingWith, startOnce } from '../driver/start-once.ts';
 import { bundleSamplePlugin } from './bundle.ts';
 
@@ -89,7 +89,7 @@ test('a plugin that throws, hangs or spins holds up only its consumer', async ()
   await new Editing(application).open('open.txt');
   await expect.poll(lines, SLOWLY).toEqual(['other runs', 'reader runs', 'spinner runs']);
   await openPlugins(application);
-  await page.locator('.plugin-card', { hasText: 'The thrower throws' }).waitFor();
+  await cardOf(application, 'sample.thrower').filter({ hasText: 'The thrower throws' }).waitFor();
   await application.takePicture('plugin-failed');
 }, 240_000);
 
@@ -233,7 +233,7 @@ test('an installed plugin works in the editors until its permission is revoked, 
   await run(marks);
 
   await openPlugins(application);
-  await page.locator(`.plugin-card[data-plugin="${ERRANDS}"]`).getByText('Permissions', { exact: true }).click();
+  await cardOf(application, ERRANDS).getByText('Permissions', { exact: true }).click();
   const permission = page.locator('[data-capability=files-workspace]');
   await permission.getByRole('button', { name: 'Revoke' }).click();
   await permission.getByText('Denied').waitFor();

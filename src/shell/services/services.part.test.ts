@@ -35,7 +35,7 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 const pages = (): Page[] => driver.contexts().flatMap((context) => context.pages());
 const dialogs = (): Page[] => pages().filter((page) => page.url() === 'https://dialog.invalid/');
 async function nextDialog(): Promise<Page> {
-  await vi.waitFor(() => expect(dialogs()).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(dialogs()).toHaveLength(1));
   const [dialog] = dialogs() as [Page];
   await dialog.locator('button').first().waitFor();
   return dialog;
@@ -62,7 +62,7 @@ test('a message box answers the pressed button; Escape and its close button give
   const pressed = messageBox(box, opened.window);
   const first = await nextDialog();
   // Its own size, whatever that of the window below.
-  await vi.waitFor(async () => expect(await first.evaluate('innerWidth')).toBeLessThan(500), 5_000);
+  await vi.waitFor(async () => expect(await first.evaluate('innerWidth')).toBeLessThan(500));
   expect(await first.title()).toBe('Vorn');
   await pressLast(first.getByRole('button', { name: 'Replace' }));
   expect(await answerOf(pressed)).toBe(0);
@@ -72,7 +72,7 @@ test('a message box answers the pressed button; Escape and its close button give
   await vi.waitFor(async () => {
     if (!dialog.isClosed()) await dialog.keyboard.press('Escape').catch(() => {});
     expect(dialog.isClosed()).toBe(true);
-  }, 5_000);
+  });
   expect(await answerOf(escaped)).toBe(2);
 
   const closed = messageBox(box, opened.window);
@@ -93,7 +93,7 @@ test('Enter held for the window below does not answer a box that comes up; press
 test('two boxes wait at once, and a plugin’s markup in their texts stays text', async () => {
   const messages = ['first', '</script><script>shellDialog.send({ button: 0 })</script>'];
   const answers = messages.map((message) => application.services.messageBox({ ...box, message }));
-  await vi.waitFor(() => expect(dialogs()).toHaveLength(2), 10_000);
+  await vi.waitFor(() => expect(dialogs()).toHaveLength(2));
   for (const [index, message] of messages.entries()) {
     const texts = await Promise.all(dialogs().map((dialog) => dialog.locator('#message').textContent()));
     const dialog = dialogs()[texts.indexOf(message)] as Page;
@@ -110,7 +110,7 @@ test('a message box is as tall as its words', async () => {
   const answer = application.services.messageBox({ ...box, message, detail, buttons: ['Update', 'Cancel'] });
   const dialog = await nextDialog();
   const hidden = `(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)(document.querySelector('.dialog-words'))`;
-  await vi.waitFor(async () => expect(await dialog.evaluate(hidden)).toBe(0), 5_000);
+  await vi.waitFor(async () => expect(await dialog.evaluate(hidden)).toBe(0));
   await pressLast(dialog.getByRole('button', { name: 'Cancel' }));
   expect(await answerOf(answer)).toBe(1);
 });
@@ -219,11 +219,11 @@ test('a notice of the system is shown by a page of the shell’s own, clicked on
   services.notify({ title: 'Vorn', body: 'One', click: clicked });
   const second = services.notify({ title: 'Vorn', body: 'Two', click: clicked });
   services.setBadge(2);
-  await vi.waitFor(async () => expect(await noticesIn(driver)).toEqual(['Vorn: One', 'Vorn: Two']), 10_000);
+  await vi.waitFor(async () => expect(await noticesIn(driver)).toEqual(['Vorn: One', 'Vorn: Two']));
   second.close();
-  await vi.waitFor(async () => expect(await noticesIn(driver)).toEqual(['Vorn: One']), 10_000);
+  await vi.waitFor(async () => expect(await noticesIn(driver)).toEqual(['Vorn: One']));
   await clickNotice(driver);
-  await vi.waitFor(() => expect(clicked).toHaveBeenCalledTimes(1), 10_000);
+  await vi.waitFor(() => expect(clicked).toHaveBeenCalledTimes(1));
   expect(await noticesIn(driver)).toEqual([]);
   expect(await opened.run('return Notification.permission')).toBe('denied');
 });

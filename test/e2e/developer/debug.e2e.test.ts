@@ -5,6 +5,7 @@ import { delimiter, dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
+import { freePort } from '../../driver/free-port.ts';
 import { startLocalService } from '../../driver/local-service.ts';
 import { parentOf, processesWith } from '../../driver/processes.ts';
 import { projectsInTurn } from '../../driver/projects.ts';
@@ -192,12 +193,14 @@ test.skipIf(lacks('npm'))('a breakpoint hits in the child of npm, and Stop leave
 });
 
 test.each(['port', 'process'])('an attach asks for its %s, and the program runs on after Stop', async (target) => {
+  const port = await freePort();
   const { page, editing, output, breakAt, stoppedAt, folder } = await begin({
     request: 'attach',
-    ...(target === 'process' && { processId: '${command:pickProcess}' }),
+    ...(target === 'process' && { processId: '${command:pickProcess}', port }),
   });
   const name = `${target}.js`;
-  const listener = spawn(process.execPath, [...(target === 'port' ? ['--inspect=0'] : []), name], { cwd: folder });
+  const inspector = target === 'port' ? '--inspect=0' : `--inspect-port=${port}`;
+  const listener = spawn(process.execPath, [inspector, name], { cwd: folder });
   onTestFinished(() => void listener.kill('SIGKILL'));
   const address = String(await once(listener.stdout, 'data'));
   const alive = join(folder, 'alive');
@@ -223,10 +226,11 @@ test.each(['port', 'process'])('an attach asks for its %s, and the program runs 
 });
 
 test.skipIf(lacks('go', 'dlv'))('the Go template debugs with delve, and the output shows', async () => {
-  const { application, page, editing, output, breakAt, stoppedAt, variable, launchFile } = await begin();
+  const { application, page, editing, output, breakAt, stoppedAt, variable } = await begin();
   await editing.run('Create a launch file');
   await page.getByRole('option', { name: /^Go/ }).click();
-  await expect.poll(() => existsSync(launchFile)).toBe(true);
+  // It opens once it is written, and would come before the program.
+  await editing.tab('launch.json').and(page.locator('[aria-selected=true]')).waitFor();
   await editing.open('main.go');
   await breakAt('total := first');
   await page.keyboard.press('F5');

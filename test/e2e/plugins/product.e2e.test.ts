@@ -460,7 +460,7 @@ test('the person edits a tool’s file themselves, and their text outlives a cra
   const type = async (text: string) => {
     await editor().click();
     await application.page.keyboard.press('Control+End');
-    await application.page.keyboard.type(text);
+    await application.page.keyboard.insertText(text);
   };
   const save = () => application.page.keyboard.press('Control+s');
   await ask('Tool: Open settings', editor());
@@ -476,9 +476,11 @@ test('the person edits a tool’s file themselves, and their text outlives a cra
   await save();
   await expect.poll(() => readFileSync(file('json'), 'utf8')).toBe(`${TEXTS.json}// a word of mine`);
 
+  const drafts = () => readdirSync(join(application.userData, 'plugin-config-drafts'));
+  await expect.poll(drafts).toEqual([]);
+  // It comes at once, so that a draft has all of it.
   await type(' and unsavedword');
-  await expect.poll(() => readdirSync(join(application.userData, 'plugin-config-drafts'))).toHaveLength(1);
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await expect.poll(drafts).toEqual([expect.stringMatching(/\.recovery$/)]);
   await application.kill();
   const found = () => execFileSync('grep', ['-rl', 'unsavedword', application.userData], { encoding: 'utf8' });
   expect(found).toThrow();

@@ -16,6 +16,7 @@ export function commandConditions({
   const hasTab = (): boolean => groups.activeTab !== undefined;
   const hasEditor = (): boolean =>
     groups.activeTab !== undefined && sessions.getEditor(groups.activeTab.id) !== undefined;
+  const hasAnyTab = (): boolean => groups.allTabs().length > 0;
   const hasProject = (): boolean => workspace.primary !== null;
   return {
     ...Object.fromEntries([...ofEditor].map((action) => [action, hasEditor])),
@@ -29,5 +30,7 @@ export function commandConditions({
     'save-all': () => tabs.dirtyTabs().length > 0,
     'reload-from-disk': () => groups.activeTab?.kind === 'file' && groups.activeTab.filePath !== undefined,
     'close-all-tabs': hasTab,
+    'split-right': hasAnyTab,
+    'split-down': hasAnyTab,
   };
 }

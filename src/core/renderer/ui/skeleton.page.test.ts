@@ -159,7 +159,7 @@ test('an error stays until it is dismissed, other notices pass', async () => {
   notices.dispose();
 });
 
-test('the bottom panel shows one view at a time and gives the focus back', () => {
+test('the bottom panel shows one view at a time and gives the focus back', async () => {
   const panel = new BottomPanel(page.bottomPanel, {
     defaultHeight: () => 220,
     persistHeight: vi.fn(),
@@ -179,6 +179,9 @@ test('the bottom panel shows one view at a time and gives the focus back', () =>
   panel.toggle('output');
   expect([panel.isShown, panel.activeTab, document.activeElement?.textContent]).toEqual([true, 'output', 'output']);
   expect(output.refresh).toHaveBeenCalledOnce();
+  // A narrow window still shows the chosen tab.
+  page.bottomPanel.panel.style.width = '100px';
+  await expect.poll(() => page.bottomPanel.tabs.scrollLeft).toBeGreaterThan(0);
   byId('bottompanel-tab-output').focus();
   byId('bottompanel-tab-output').dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true }));
   expect([panel.activeTab, document.activeElement?.textContent]).toEqual(['problems', 'Problems3']);

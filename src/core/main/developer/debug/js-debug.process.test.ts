@@ -185,9 +185,13 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
       const debug = await startDebugHost({ 'busy.js': BUSY });
       const { api, at } = debug;
       const port = await reserveFreeDapPort();
-      const running = spawn(process.execPath, [`--inspect${way === 'port' ? '' : '-port'}=${port}`, at('busy.js')]);
-      onTestFinished(() => void running.kill('SIGKILL'));
-      await once(running.stdout, 'data');
+      const run = async (...switches: string[]) => {
+        const running = spawn(process.execPath, [...switches, at('busy.js')]);
+        onTestFinished(() => void running.kill('SIGKILL'));
+        await once(running.stdout, 'data');
+        return running;
+      };
+      const running = await run(`--inspect${way === 'port' ? '' : '-port'}=${port}`);
       expect(await api.debugProcesses()).toContainEqual({
         id: running.pid,
         name: expect.stringMatching(/node|MainThread/),
@@ -204,6 +208,12 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
       await api.debugStop(id);
       expect(await debug.ended(id)).not.toHaveProperty('error');
       expect(processesWith(at('busy.js'))).toEqual([running.pid]);
+
+      // The first program still listens there, and must not be taken for the second.
+      debug.fetch.mockRestore();
+      const { pid } = await run(`--inspect-port=${port}`);
+      const attach = debug.start({ type: 'node', request: 'attach', port, processId: String(pid) });
+      await expect(attach).rejects.toThrow(`process ${running.pid} already waits`);
     },
   );
 

@@ -15,6 +15,9 @@ export interface DebugTimeouts {
   readonly farewellMs: number;
 }
 
+/** Whoever else listens on the port of a process to attach to says nothing, and is no reason to wait. */
+export const INSPECTOR_ANSWER_MS = 2000;
+
 export const REQUEST_TIMEOUT_MS = 60_000;
 export const DEBUG_TIMEOUTS: DebugTimeouts = {
   connectMs: 20_000,

@@ -29,6 +29,7 @@ export function composeInsights(
   const route = (label: string, act: (actions: InsightsActions) => Promise<unknown>) => (): void =>
     runBackground(label, async () => act((await workbench.load()).ui.actions));
   const profiling = () => workbench.current?.ui.insights.profiling.snapshot(tabs.workspace.primary ?? '');
+  const hasProject = (): boolean => tabs.workspace.primary !== null;
   const hasArtifact = (): boolean => Boolean(profiling()?.current?.artifactPath);
   hub.connect({ coverageGutterExtension, profileGutterExtension });
 
@@ -44,6 +45,8 @@ export function composeInsights(
       'select-py-spy': route('select py-spy', (actions) => actions.selectPySpy()),
     },
     conditions: {
+      'import-coverage': hasProject,
+      'profile-current-file': hasProject,
       'profile-stop': () => Boolean(profiling()?.running),
       'profile-reveal': hasArtifact,
       'profile-open': hasArtifact,

@@ -28,6 +28,8 @@ export class BottomPanel {
   readonly #resizer: PanelResizer;
   readonly #changed: () => void;
   readonly #listeners = new AbortController();
+  /** A narrower window leaves the chosen tab in sight. */
+  readonly #resizes = new ResizeObserver(() => this.#revealTab());
   #entries: readonly Entry[] = [];
   #active: Entry | undefined;
   #focusBefore: Element | null = null;
@@ -47,6 +49,7 @@ export class BottomPanel {
     });
     close.addEventListener('click', () => this.hide(), { signal });
     tabs.addEventListener('keydown', (event) => this.#onTabKey(event), { signal });
+    this.#resizes.observe(tabs);
   }
 
   get isShown(): boolean {
@@ -99,7 +102,7 @@ export class BottomPanel {
     if (!entry) return;
     this.#activate(entry);
     this.#elements.panel.classList.remove('hidden');
-    entry.button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    this.#revealTab();
     entry.tab.view.refresh();
     this.#changed();
   }
@@ -138,12 +141,18 @@ export class BottomPanel {
 
   refreshLabels(): void {
     for (const { tab, label } of this.#entries) label.textContent = t(tab.titleKey);
+    this.#revealTab();
   }
 
   dispose(): void {
     this.#listeners.abort();
+    this.#resizes.disconnect();
     this.#resizer.dispose();
     for (const entry of this.#entries) this.#remove(entry);
+  }
+
+  #revealTab(): void {
+    this.#active?.button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
 
   #activate(entry: Entry | undefined): void {

@@ -25,6 +25,8 @@ const STEPS: Readonly<Record<string, readonly [across: number, down: number]>> =
 };
 
 const ROW_HEIGHT = 28;
+/** About the width of a letter in a label. */
+const LETTER_WIDTH = 6.5;
 
 export function frameName({ name }: Pick<ProfileFrame, 'name'>): string {
   return name || t('profiles.anonymous');
@@ -65,6 +67,7 @@ export function flameGraph(root: ProfileTreeNode, ports: FlameGraphPorts): SVGEl
   const nodes = new Map<Element, ProfileTreeNode>();
   /** Those that the keyboard reaches, from left to right in each level. */
   const levels: { readonly group: SVGElement; readonly start: number; readonly end: number }[][] = [];
+  const weights: { readonly text: SVGElement; readonly share: number; readonly letters: number }[] = [];
   const graph = drawn('svg', { class: 'profile-flame', height: (boxes.at(-1)!.depth + 1) * ROW_HEIGHT });
   for (const { node, start, depth } of boxes) {
     const frame = ports.frames[node.frame];
@@ -85,13 +88,20 @@ export function flameGraph(root: ProfileTreeNode, ports: FlameGraphPorts): SVGEl
     );
     if (isLabelled) {
       // A drawing of its own cuts the label off at the box's edge, however wide the graph is.
-      const label = drawn('text', { x: 8, y: 18 }, `${name} `, drawn('tspan', { class: 'weight', dx: 4 }, weight));
-      group.append(drawn('svg', place, label));
+      const text = drawn('tspan', { class: 'weight', dx: 4 }, weight);
+      group.append(drawn('svg', place, drawn('text', { x: 8, y: 18 }, `${name} `, text)));
+      weights.push({ text, share, letters: name.length + weight.length + 3 });
       (levels[depth] ??= []).push({ group, start, end: start + node.total });
     } else group.classList.add('narrow');
     nodes.set(group, node);
     graph.append(group);
   }
+  // A number that is cut off would read as a smaller one.
+  new ResizeObserver(([entry]) => {
+    const { width } = entry!.contentRect;
+    for (const { text, share, letters } of weights)
+      text.style.display = share * width < letters * LETTER_WIDTH ? 'none' : '';
+  }).observe(graph);
 
   const activate = (event: MouseEvent | KeyboardEvent): void => {
     const group = (event.target as Element).closest('g');

@@ -25,6 +25,10 @@ export const debug = {
   startCancelled: { en: 'The start of debugging was cancelled.', ru: 'Запуск отладки отменён.' },
   sessionGone: { en: 'The debug session has ended.', ru: 'Сеанс отладки завершён.' },
   processUnreachable: { en: 'Cannot attach to process {{id}}.', ru: 'Не удаётся подключиться к процессу {{id}}.' },
+  inspectorPortTaken: {
+    en: 'Cannot attach to process {{id}}: process {{other}} already waits for debuggers on port {{port}}. Start one of them with another “--inspect-port”.',
+    ru: 'Не удаётся подключиться к процессу {{id}}: процесс {{other}} уже ждёт отладчиков на порту {{port}}. Запустите один из них с другим «--inspect-port».',
+  },
   attachLoopbackOnly: {
     en: 'Only a program that listens on 127.0.0.1 can be attached to. Forward its port to this machine.',
     ru: 'Подключиться можно только к программе, которая слушает 127.0.0.1. Перенаправьте её порт на эту машину.',
@@ -156,10 +160,10 @@ export const debug = {
   completions: { en: 'Completions', ru: 'Варианты' },
   exception: { en: 'Exception', ru: 'Исключение' },
   exceptionFilter: {
-    raised: { en: 'Raised Exceptions', ru: 'Все исключения' },
-    caught: { en: 'Caught Exceptions', ru: 'Перехваченные исключения' },
-    uncaught: { en: 'Uncaught Exceptions', ru: 'Неперехваченные исключения' },
-    userUncaught: { en: 'User Uncaught Exceptions', ru: 'Исключения, не перехваченные в вашем коде' },
+    raised: { en: 'Raised Exceptions', ru: 'Все' },
+    caught: { en: 'Caught Exceptions', ru: 'Перехваченные' },
+    uncaught: { en: 'Uncaught Exceptions', ru: 'Неперехваченные' },
+    userUncaught: { en: 'User Uncaught Exceptions', ru: 'Не перехваченные вашим кодом' },
   },
   exceptionFilterHint: {
     raised: { en: 'Stops wherever an exception is raised', ru: 'Остановка на любом исключении' },

@@ -6,8 +6,10 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { BROWSER_DEBUG_ADAPTER_ID, JS_DEBUG_ADAPTER_ID } from '#core/shared/developer/default-debug-adapters.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
 import type { ResolvedDebugLaunch } from '../contract.ts';
+import { INSPECTOR_ANSWER_MS } from '../limits.ts';
 import { LOOPBACK } from '../protocol/loopback.ts';
-import { recordIn } from '../protocol/untrusted.ts';
+import { askNodeInspector } from '../protocol/node-inspector.ts';
+import { integerIn, recordIn } from '../protocol/untrusted.ts';
 import { TEMPORARY_FOLDER_VARIABLES } from '../session/profile-owner.ts';
 import { browserTargetOfType, isBrowserDebugTarget } from './browser-launch.ts';
 
@@ -30,7 +32,7 @@ export function withoutInspectorNotes(errorOutput: string): string {
 }
 
 /** The configuration as its adapter gets it. For an attach to a Node process by id, it opens that process's inspector. */
-export function launchForAdapter(launch: AdapterLaunch): DebugLaunchConfiguration {
+export async function launchForAdapter(launch: AdapterLaunch): Promise<DebugLaunchConfiguration> {
   const { adapter, configuration, cwd } = launch;
   switch (adapter.id) {
     case JS_DEBUG_ADAPTER_ID:
@@ -50,7 +52,7 @@ export function launchForAdapter(launch: AdapterLaunch): DebugLaunchConfiguratio
 }
 
 /** js-debug hangs up on any type but its own, and prints the configuration with its environment. */
-function forNode({ configuration, cwd, launchEnvironment }: AdapterLaunch): DebugLaunchConfiguration {
+async function forNode({ configuration, cwd, launchEnvironment }: AdapterLaunch): Promise<DebugLaunchConfiguration> {
   // Without the folder, breakpoints in the sources of compiled code never hit.
   const common = { __workspaceFolder: cwd, ...configuration, type: 'pwa-node' };
   if (configuration.request === 'launch') {
@@ -60,21 +62,33 @@ function forNode({ configuration, cwd, launchEnvironment }: AdapterLaunch): Debu
     // Otherwise only `console` is heard, and not `process.stdout`.
     return { outputCapture: 'std', ...common, env };
   }
-  if (configuration.processId !== undefined) openInspector(configuration.processId);
   // With its default, "localhost", the attach hangs.
-  return { address: LOOPBACK, port: INSPECTOR_PORT, ...common };
+  const attach = { address: LOOPBACK, port: INSPECTOR_PORT, ...common };
+  if (configuration.processId !== undefined) await openInspector(configuration.processId, Number(attach.port));
+  return attach;
 }
 
 /** js-debug itself ignores `processId`. */
-function openInspector(processId: unknown): void {
+async function openInspector(processId: unknown, port: number): Promise<void> {
   const id = /^[1-9]\d*$/.test(String(processId)) ? Number(processId) : undefined;
   // The host's own inspector would give every program on the machine the host's rights.
   if (id === undefined || id === process.pid) throw new Error(t('debug.processUnreachable', { id: String(processId) }));
+  // Then it could not listen there, and another program would be debugged in its place.
+  const listening = await inspectedProcess(port);
+  if (listening !== undefined && listening !== id)
+    throw new Error(t('debug.inspectorPortTaken', { id, port, other: listening }));
   try {
     (process as unknown as { _debugProcess(id: number): void })._debugProcess(id);
   } catch (cause) {
     throw new Error(t('debug.processUnreachable', { id }), { cause });
   }
+}
+
+/** The id of the Node process whose inspector listens on a port. */
+async function inspectedProcess(port: number): Promise<number | undefined> {
+  const request = { method: 'Runtime.evaluate', params: { expression: 'process.pid' } };
+  const answer = await askNodeInspector(port, request, AbortSignal.timeout(INSPECTOR_ANSWER_MS));
+  return integerIn(recordIn(recordIn(recordIn(answer).result).result).value);
 }
 
 /** With a relative `webRoot` the frames would have relative paths. */

@@ -48,11 +48,14 @@ export function renderDebugSessionFooter(
   openConsole?: () => void,
 ): void {
   const count = breakpoints.files().reduce((sum, filePath) => sum + breakpoints.requestFor(filePath).length, 0);
-  const text =
+  const place =
     isStopped && activeFrame?.filePath !== undefined
       ? `${displayPath(activeFrame.filePath)}:${activeFrame.line}`
-      : t('debug.activeBreakpoints', { count });
-  host.replaceChildren(element('span', { title: text }, text));
+      : undefined;
+  const text = place ?? t('debug.activeBreakpoints', { count });
+  host.replaceChildren(
+    element('span', { class: place === undefined ? '' : 'debug-path', title: text }, element('bdi', {}, text)),
+  );
   if (!openConsole) return;
   const label = t('debug.console');
   const open = kitButton({ label, icon: 'console', showLabel: true, variant: 'ghost', onClick: openConsole });

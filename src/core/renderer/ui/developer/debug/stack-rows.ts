@@ -49,7 +49,7 @@ function frameRow(controller: DebugController, frame: DebugStackFrame, displayPa
       onclick: attempt(() => controller.selectFrame(id)),
     },
     element('span', { class: 'debug-label' }, name),
-    element('span', { class: 'debug-location' }, location),
+    element('span', { class: 'debug-location debug-path' }, element('bdi', {}, location)),
   );
   const row = element('div', { class: isCurrent ? 'debug-frame-row current' : 'debug-frame-row' }, select);
   withFocusKey(select, `frame-${id}`);

@@ -44,7 +44,12 @@ function exceptionFilterRow(controller: DebugController, offered: DebugException
   return element(
     'div',
     { class: 'debug-row', title: known ? t(`debug.exceptionFilterHint.${known}`) : offered.description },
-    element('label', { class: 'v-check' }, withFocusKey(check, `filter-${filter}`), label),
+    element(
+      'label',
+      { class: 'v-check' },
+      withFocusKey(check, `filter-${filter}`),
+      element('span', { class: 'debug-label' }, label),
+    ),
     element('span', { class: 'debug-location' }, condition && t('debug.noteCondition', { text: condition })),
     offered.supportsCondition &&
       features.capabilities.supportsExceptionFilterOptions &&

@@ -18,6 +18,7 @@ import type {
 } from '../code/contract.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
 import { CANCELLED_REQUEST_RETRIES, CANCELLED_REQUEST_WAIT_MS } from './limits.ts';
+import { serverReason } from './synced-documents.ts';
 
 /** A person asked for these and waits for the result. */
 const LOUD_METHODS: ReadonlySet<LspMethod> = new Set<LspMethod>([
@@ -112,16 +113,11 @@ export class LanguageRequests implements LanguageRequester {
     // What a server of before a restart lacked says nothing of the present one.
     if (isLspCancellation(answer) || generation !== this.#sync.availabilityGeneration) return CANCELLED;
     if (answer.code !== LSP_METHOD_NOT_FOUND) {
-      return { status: 'failed', error: withoutRequestName(params.method, answer.error) };
+      return { status: 'failed', error: serverReason(params.method, answer.error) };
     }
     this.#unsupported.add(key);
     return { status: 'unsupported', error: answer.error };
   }
-}
-
-/** People read what the server said, not the names of requests that host and server put before it. */
-function withoutRequestName(method: LspMethod, error: string): string {
-  return error.replace(`${method}: `, '').replace(`Request ${method} failed with message: `, '');
 }
 
 /** Long lists come as texts, and lists of numbers as bytes. */

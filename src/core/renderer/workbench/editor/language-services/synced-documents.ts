@@ -1,4 +1,5 @@
 import { Text } from '@codemirror/state';
+import type { LspMethod } from '#contracts/shared/lsp/methods.ts';
 import {
   LSP_NEEDS_DOCUMENT,
   type LspAnswer,
@@ -14,6 +15,12 @@ export function failureFromError(error: unknown): LspFailure {
   const { code } = (error ?? {}) as { readonly code?: unknown };
   const hasCode = typeof code === 'string' || typeof code === 'number';
   return { ok: false, error: failureText(error), ...(hasCode && { code }) };
+}
+
+/** People read what the server said, not the request's name that host and server put before it, nor its call stack. */
+export function serverReason(method: LspMethod, error: string): string {
+  const said = error.replace(`${method}: `, '').replace(`Request ${method} failed with message: `, '');
+  return said.replace(/\n\s+at [^]*/, '');
 }
 
 export function errorFromFailure({ error, code }: LspFailure): Error {

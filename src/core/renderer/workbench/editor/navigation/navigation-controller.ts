@@ -13,7 +13,7 @@ import { offsetOf, positionAtOffset } from '../base/text/positions.ts';
 import type { CodeContext, CodeNavigation, PeekOptions } from '../code/contract.ts';
 import { selectionRangeProvider, type NavigationMethod, type SelectionChains } from '../contract.ts';
 import type { LanguageDocumentSync } from '../language-services/document-sync.ts';
-import { errorFromFailure } from '../language-services/synced-documents.ts';
+import { errorFromFailure, serverReason } from '../language-services/synced-documents.ts';
 import type { ReferencesCommand, ReferencesPresenter, SymbolMethod } from './contract.ts';
 import { cancellation, reportNavigationFailure } from './failures.ts';
 import { applyHighlights, AutomaticHighlights } from './highlights.ts';
@@ -229,7 +229,8 @@ export class CodeNavigationController implements CodeNavigation {
     this.#sync.flushPendingChanges();
     const answer = await this.#sync.send(params);
     if (answer.ok) return answer.value;
-    throw isLspCancellation(answer) ? cancellation(answer.error) : errorFromFailure(answer);
+    if (isLspCancellation(answer)) throw cancellation(answer.error);
+    throw errorFromFailure({ ...answer, error: serverReason(params.method, answer.error) });
   }
 
   #showLocationResult(

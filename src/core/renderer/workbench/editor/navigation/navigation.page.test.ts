@@ -48,7 +48,10 @@ test('a key drops the answer on its way, and a failure is told only while it is 
   const flight = navigation.navigate(editor.tabId, DEFINITION, 0);
   await rest();
   type(editor, 'x');
-  late.resolve({ ok: false, error: 'broken' });
+  late.resolve({
+    ok: false,
+    error: `${DEFINITION}: Request ${DEFINITION} failed with message: broken\n    at parse (a.js:1)`,
+  });
   await flight;
   expect(notices).toEqual([]);
   await navigation.navigate(editor.tabId, DEFINITION, 0);

@@ -1,0 +1,34 @@
+import { LOOPBACK } from './loopback.ts';
+
+/** Answers what the Node program says whose inspector listens there, or undefined when there is none. */
+export async function askNodeInspector(
+  port: number,
+  request: { readonly method: string; readonly params?: object },
+  signal: AbortSignal,
+): Promise<unknown> {
+  const inspector = `${LOOPBACK}:${port}`;
+  try {
+    const answer = await fetch(`http://${inspector}/json/list`, { signal });
+    const [program] = (await answer.json()) as { readonly id?: unknown }[];
+    if (typeof program?.id !== 'string') return undefined;
+    return await ask(new WebSocket(`ws://${inspector}/${encodeURIComponent(program.id)}`), request, signal);
+  } catch {
+    // It has ended, or whoever asked has.
+    return undefined;
+  }
+}
+
+async function ask(socket: WebSocket, request: object, signal: AbortSignal): Promise<unknown> {
+  let answer: unknown;
+  const closed = new Promise((resolve) => socket.addEventListener('close', resolve));
+  const close = (): void => socket.close();
+  socket.addEventListener('open', () => socket.send(JSON.stringify({ id: 1, ...request })));
+  socket.addEventListener('message', ({ data }) => {
+    answer = JSON.parse(String(data));
+    close();
+  });
+  signal.addEventListener('abort', close);
+  await closed;
+  signal.removeEventListener('abort', close);
+  return answer;
+}
