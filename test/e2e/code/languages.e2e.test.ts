@@ -220,7 +220,8 @@ test('gopls from the search path reports and hints, and returns after it was kil
   await page.locator('.cm-inlay-hint', { hasText: 'count:' }).waitFor();
   await application.takePicture('languages-go');
 
-  expect(servers()).toHaveLength(1);
+  // What it starts has its command line for a moment.
+  await expect.poll(servers).toHaveLength(1);
   endProcesses(servers());
   await expect.poll(servers).toEqual([]);
   await editing.text.focus();

@@ -6,7 +6,7 @@ import type { PluginContainerCapacityReport } from '#contracts/plugin-api/worker
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
-import { openPlugins, press, storedSession } from '../../../driver/plugins.ts';
+import { cardOf, openPlugins, press, storedSession } from '../../../driver/plugins.ts';
 import { projectsInTurn } from '../../../driver/projects.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
@@ -323,8 +323,7 @@ test('a notebook follows its text, and nothing is lost when its plugin ends', as
   await typeIntoCell(0, '! unwritable');
   await application.page.getByText('A cell can’t be written.').first().waitFor();
   await openPlugins(application);
-  const card = application.page.locator('.plugin-card[data-plugin="sample.workbook"]');
-  await card.getByRole('button', { name: 'Reload' }).click();
+  await cardOf(application, 'sample.workbook').getByRole('button', { name: 'Reload' }).click();
   await application.page.getByText('The cells are in a new document').first().waitFor();
   await editing.tab('Untitled').click();
   await editing.text.getByText('from elsewhere! unwritable').waitFor();
