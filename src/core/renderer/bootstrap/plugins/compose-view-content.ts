@@ -1,5 +1,6 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginHostFeature } from '../../plugin-host/feature.ts';
+import { createDeclaredMarkdown } from '../../plugin-host/views/markdown/declared-markdown.ts';
 import { projectFenceSvg } from '../../plugin-host/views/markdown/diagram-snapshot.ts';
 import { ViewMarkdown } from '../../plugin-host/views/markdown/view-markdown.ts';
 import { ViewMedia } from '../../plugin-host/views/media/view-media.ts';
@@ -10,7 +11,9 @@ import type { WorkbenchServices } from '../features/contract.ts';
 
 /** The Markdown, pictures, visuals and transfers of every plugin's views. It joins after the views. */
 export function composeViewContent({ hostApi, tabs }: Pick<WorkbenchServices, 'hostApi' | 'tabs'>): PluginHostFeature {
+  const rerenderPreviews = (): void => tabs.editorTabs.previews.rerenderPreviews();
   return {
+    syncDeclared: createDeclaredMarkdown(rerenderPreviews),
     worker({ principal, refs, ports: { views } }) {
       if (!views) return {};
       const resources = {
@@ -21,7 +24,7 @@ export function composeViewContent({ hostApi, tabs }: Pick<WorkbenchServices, 'h
         },
       };
       const markdown = new ViewMarkdown(views, {
-        rerenderPreviews: () => tabs.editorTabs.previews.rerenderPreviews(),
+        rerenderPreviews,
         ownerViews: () => import('../../workbench/editor/preview/rules/owner-views.ts'),
         // The window's guard asks the person first.
         openExternal: (url) => void window.open(url, '_blank', 'noopener'),

@@ -39,7 +39,9 @@ export function pluginViewLayoutPorts(host: PluginViewLayoutHost): PluginLayoutP
       const started = new Map<string, Promise<unknown>>();
       for (const { pluginId, templateId } of waiting) {
         const isAdmitted = admitted.some((it) => it.pluginId === pluginId && it.record.templateId === templateId);
-        if (isAdmitted && !started.has(pluginId)) started.set(pluginId, host.activateForView(pluginId, templateId));
+        if (!isAdmitted || started.has(pluginId)) continue;
+        const opened = host.activateForView(pluginId, templateId).then(() => layout.openHeld(pluginId));
+        started.set(pluginId, opened);
       }
       activations = Promise.all(started.values());
       return opened;

@@ -83,6 +83,13 @@ export class PluginWindowLayout {
     else this.#queue.hold(entry);
   }
 
+  /** For a plugin that has just started: in the middle of that, it may have looked for its tabs before they were held. */
+  openHeld(pluginId: string): void {
+    if (this.heldViews().length === 0 || !this.#ports.isActive(pluginId)) return;
+    for (const entry of this.#queue.take(pluginId)) this.restoreView(entry);
+    this.retainStrayTexts();
+  }
+
   restoreViews(layout: readonly unknown[]): ReturnType<PluginViewRecovery['restoreViews']> {
     this.#heldFor = this.#ports.projectSessionId();
     const restored = this.#recovery.restoreViews(readPluginViewLayout(layout).entries);

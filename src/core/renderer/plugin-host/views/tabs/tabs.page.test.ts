@@ -5,6 +5,7 @@ import type { ViewDocumentPorts } from '../documents/contract.ts';
 import { OwnDocuments } from '../documents/own-documents.ts';
 import { createTestViewHost } from '../host/testing.ts';
 import type { WorkerViewHost } from '../host/worker-view-host.ts';
+import { pluginViewLayoutPorts, type PluginViewLayoutHost } from '../layout/layout-ports.ts';
 import { PluginWindowLayout, type PluginWindowLayoutPorts } from '../layout/window-layout.ts';
 import { TabInstances } from './tab-instances.ts';
 
@@ -19,11 +20,12 @@ async function windowWithText() {
   const reserveDocumentSlots = vi.fn(async () => undefined);
   const shared = { keepsSessions: () => true, layoutChanged: () => undefined };
   let running: WorkerViewHost | undefined;
+  const starting = { is: false };
   const layout = new PluginWindowLayout({
     ...shared,
     internals: { choose } as unknown as PluginWindowLayoutPorts['internals'],
     viewHosts: () => (running ? [running] : []),
-    isActive: () => running?.disposed === false,
+    isActive: () => running?.disposed === false && !starting.is,
     groups: () => [{ tabIds: [...open.keys()], activeTabId: undefined }],
     projectSessionId: () => project,
     textsAfterRemoval: async () => ({ removed: [], retained: [] }),
@@ -65,7 +67,7 @@ async function windowWithText() {
     held: layout.heldViews().length,
     open: open.size,
   });
-  return { layout, choose, reserveDocumentSlots, start, texts, stop: () => running!.dispose() };
+  return { layout, choose, reserveDocumentSlots, starting, start, texts, stop: () => running!.dispose() };
 }
 
 test("a stopping plugin's tab closes unasked, and its next generation has the text", async () => {
@@ -84,6 +86,24 @@ test('a tab that another window has stays held', async () => {
   reserveDocumentSlots.mockRejectedValue(new Error('document_slot_held'));
   await start();
   expect(texts()).toEqual({ stored: ['typed'], retained: [], held: 1, open: 0 });
+});
+
+test("a tab that the session brings in the middle of its plugin's start opens after that", async () => {
+  const { layout, starting, start, stop, texts } = await windowWithText();
+  await stop();
+  const stored = layout.heldViews();
+  layout.heldTabsOf('sample', installationTag, project).take();
+  starting.is = true;
+  await start();
+  const session = pluginViewLayoutPorts({
+    layout,
+    startup: { canActivateRestoredView: () => true } as unknown as PluginViewLayoutHost['startup'],
+    activateForView: async () => (starting.is = false),
+    projectSessionId: () => project,
+  });
+  expect([session.restorePluginViews(stored), texts().open]).toEqual([0, 0]);
+  await session.settled!();
+  expect(texts()).toEqual({ stored: ['typed'], retained: [], held: 0, open: 1 });
 });
 
 test('the text of a tab whose template has gone is retained for the person', async () => {

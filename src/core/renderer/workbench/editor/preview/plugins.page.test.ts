@@ -1,5 +1,7 @@
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import type { PluginEntry } from '../../../plugin-host/activation/contract.ts';
+import { createDeclaredMarkdown } from '../../../plugin-host/views/markdown/declared-markdown.ts';
 import type { FenceOwner, MarkdownBinding } from './contract.ts';
 import { hydratePreview, renderPluginDocument } from './plugin-documents.ts';
 import { hydrateClaimedPluginFences } from './plugin-fences.ts';
@@ -70,6 +72,19 @@ it('hands fences to the plugin that claimed them last, and asks once for a missi
   remove();
   hydratePreview(place(FENCE));
   expect(host.activateForMarkdownFence).toHaveBeenCalledOnce();
+});
+
+it('asks again for the owner of a fence once the window has other plugins', () => {
+  const { host } = install();
+  const rerenderPreviews = vi.fn<() => void>(() => hydratePreview(place(FENCE)));
+  const syncDeclared = createDeclaredMarkdown(rerenderPreviews);
+  const entry = (markdown?: object) => ({ id: 'charts', manifest: { contributes: { markdown } } }) as PluginEntry;
+  hydratePreview(place(FENCE));
+  syncDeclared([entry()]);
+  expect(rerenderPreviews).not.toHaveBeenCalled();
+  for (let plan = 0; plan < 2; plan++) syncDeclared([entry({ fences: ['chart'] })]);
+  expect(rerenderPreviews).toHaveBeenCalledOnce();
+  expect(host.activateForMarkdownFence.mock.calls).toEqual([['chart'], ['chart']]);
 });
 
 it('shows what a fence failed of, releases pictures, and keeps views to their own plugin', async () => {

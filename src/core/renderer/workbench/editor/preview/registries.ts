@@ -72,6 +72,12 @@ export function requestDocumentOwner(): void {
   documentOwnerRequest();
 }
 
+/** The window has other plugins now: one that was asked for in vain may be among them. */
+export function forgetOwnerRequests(): void {
+  requestedFences.clear();
+  requestedDocumentOwner = false;
+}
+
 export function setFenceOwnerRequest(request: ((language: string) => void) | null): void {
   fenceOwnerRequest = request;
 }
