@@ -195,6 +195,19 @@ test('a selection that comes back as a changed setting is not searched for again
   expect(await host.snapshotFor(root)).toEqual(selected);
 });
 
+test('what starts right after a selection gets the version that the selected program tells', async () => {
+  const { host, root, world, select } = setUp({
+    'project/.venv/bin/python': says('Python 3.12.4'),
+    'project/.venv/pyvenv.cfg': 'home = /x\nversion = 3.12.1\n',
+  });
+  const stored = new Promise<void>((resolve) => (world.selectionsStored = resolve));
+  const selecting = select('python', '.venv');
+  await stored;
+  const ref = bindingRefOf(await host.snapshotFor(root), 'python')!;
+  expect(await host.resolveForStart(ref)).toMatchObject({ version: '3.12.4' });
+  expect(bindingRefOf(await selecting, 'python')).toEqual(ref);
+});
+
 test('a selection overtakes a refresh; a folder that closes fails what waits for it', async () => {
   const { host, root, world, select } = setUp({ 'bin/python3': says('Python 3.11.2') });
   await Promise.all([host.setActiveWorkspace(root), host.snapshotFor(root)]);

@@ -61,6 +61,10 @@ function searchAgain(entry: Entry): Promise<Snapshot> {
   return (entry.refreshing = entry.resolver.refresh());
 }
 
+async function searchesEnd(entry: Entry): Promise<void> {
+  for (let last; last !== entry.refreshing; await last) last = entry.refreshing;
+}
+
 /** The toolchains of one window's folders. A folder is searched at the first request for it. */
 export class DeveloperEnvironmentHost implements ToolchainSource {
   readonly #ports: EnvironmentHostPorts;
@@ -95,7 +99,10 @@ export class DeveloperEnvironmentHost implements ToolchainSource {
   }
 
   async snapshotFor(workspaceRoot: string): Promise<Snapshot> {
-    return (await this.#ensureWorkspace(workspaceRoot)).resolver.snapshot();
+    const entry = await this.#ensureWorkspace(workspaceRoot);
+    // A program of the project is asked for its version once it is selected. What starts right then needs the answer.
+    if (entry.resolver.isBehindSelections()) await searchesEnd(entry);
+    return entry.resolver.snapshot();
   }
 
   async refreshFor(workspaceRoot: string): Promise<Snapshot> {
@@ -111,7 +118,7 @@ export class DeveloperEnvironmentHost implements ToolchainSource {
     let changed = false;
     for (const entry of this.#entries.values()) {
       // After a selection in this window its own refresh runs. Another would overtake it, and end a start under way.
-      for (let last; last !== entry.refreshing; await last) last = entry.refreshing;
+      await searchesEnd(entry);
       if (!this.#holds(entry) || !entry.resolver.isBehindSelections()) continue;
       changed = true;
       await searchAgain(entry);

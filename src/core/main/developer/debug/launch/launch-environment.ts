@@ -1,5 +1,9 @@
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
-import { bindingRefOf, type EnvironmentLanguage } from '#contracts/shared/developer/environment.ts';
+import {
+  bindingRefOf,
+  type DeveloperEnvironmentSnapshot,
+  type EnvironmentLanguage,
+} from '#contracts/shared/developer/environment.ts';
 import { environmentError, type ToolchainSource } from '../../environment/contract.ts';
 import type { DeveloperWorkflow } from '../../workflow/developer-workflow.ts';
 import { recordIn } from '../protocol/untrusted.ts';
@@ -18,6 +22,11 @@ function textsOf(variables: unknown): Record<string, string> {
       (variable): variable is [string, string] => typeof variable[1] === 'string',
     ),
   );
+}
+
+/** The same for each search that finds the selected toolchains as they were. */
+function selectionsOf({ workspaceId, languages }: DeveloperEnvironmentSnapshot): string {
+  return JSON.stringify([workspaceId, ...languages.map(({ bindingId }) => bindingId)]);
 }
 
 /** Gives a launch its whole environment, and the root's selected interpreter where it names none. */
@@ -64,7 +73,7 @@ export async function prepareDebugLaunchConfiguration(
   }
 
   const after = await step(environment.snapshotFor(workspaceRoot));
-  if (after.workspaceId !== before.workspaceId || after.generation !== before.generation) {
+  if (selectionsOf(after) !== selectionsOf(before)) {
     throw environmentError('VORN_ENV_STALE_BINDING', 'Workspace environment changed during launch preparation');
   }
   return prepared;

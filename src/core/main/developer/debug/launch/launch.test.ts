@@ -59,17 +59,18 @@ test('a browser launch keeps no executable, and no address or web root that lead
   expect(() => normalize({ browser: 'msedge' })).toThrow('disagree');
 });
 
-function prepare(fields: Fields, { root = '/w', version = '24.0.0', changes = false } = {}) {
+function prepare(fields: Fields, { root = '/w', version = '24.0.0', isSelectedAnew = false } = {}) {
+  // The application looks for toolchains all the time.
   let generation = 1;
-  const languages = ['python', 'node'].map((language) => ({ language, bindingId: language }));
+  const bindingOf = (language: string): string => (isSelectedAnew ? `${language} ${generation}` : language);
   return prepareDebugLaunchConfiguration(withAdapterType(launch(fields), DEFAULT_DEBUG_ADAPTERS), root, {
     composeEnvironment: async ({ explicitEnv }) => ({ PATH: '/bin', ...explicitEnv }),
     environment: {
       snapshotFor: async () =>
         ({
           workspaceId: 'w',
-          generation: changes ? ++generation : 1,
-          languages,
+          generation: ++generation,
+          languages: ['python', 'node'].map((language) => ({ language, bindingId: bindingOf(language) })),
         }) as unknown as DeveloperEnvironmentSnapshot,
       resolveForStart: async ({ language }) => ({ executablePath: `/selected/${language}`, realPath: '', version }),
     },
@@ -81,7 +82,9 @@ test('a launch gets the whole environment, and the selected interpreter where it
   expect([python.type, python.python, python.env]).toEqual(['python', '/selected/python', { PATH: '/bin', TEXT: 'a' }]);
   expect(await prepare({ type: 'debugpy', python: 'own' })).toMatchObject({ python: 'own' });
   expect(await prepare({ type: 'node', runtimeExecutable: 'npm' })).toMatchObject({ runtimeExecutable: 'npm' });
-  await expect(prepare({ type: 'node' }, { changes: true })).rejects.toMatchObject({ code: 'VORN_ENV_STALE_BINDING' });
+  await expect(prepare({ type: 'node' }, { isSelectedAnew: true })).rejects.toMatchObject({
+    code: 'VORN_ENV_STALE_BINDING',
+  });
 });
 
 test('a generated TypeScript launch takes the project’s tsx, else a Node that can read it', async () => {
