@@ -50,6 +50,7 @@ const { sidebar, workspacePorts } = composeExplorer({
   getFileTabState: () => ({ open: false, dirty: false }),
   writeClipboardText: nothing,
   showPanel: ignore,
+  showPanelForFolders: () => true,
   openFolder: ignore,
   closeFolder: ignore,
   openFoldersChanged: ignore,

@@ -170,6 +170,8 @@ test('in CSS a warning comes and goes while typing, and a completion replaces al
   await page.keyboard.insertText('co');
   await page.getByRole('option', { name: 'color' }).first().waitFor();
   await page.keyboard.type('lor');
+  // The grammar's names, which stand in for those of a busy server, bring no documentation.
+  await page.locator('.cm-lsp-info').waitFor();
   await choose(page, 'color');
   await expect.poll(() => editing.text.locator('.cm-line').nth(1).textContent()).toBe('  color: ;');
   await warning.getByText('colr').waitFor({ state: 'detached' });

@@ -318,8 +318,12 @@ test('without one, the application’s Prettier or the language server formats; 
   expect(await linesOf(application)()).toEqual(['c{top:0}']);
 });
 
-test('a document embeds another; a cycle and a link out of the project stay text', async () => {
-  const files = { 'a.md': '# A\n\n![[b]]\n\n![[linked]]\n', 'b.md': 'Words of **B**\n\n![[a]]\n' };
+test('a document shows a picture and embeds another document; a cycle and a link out of the project stay text', async () => {
+  const files = {
+    'a.md': '# A\n\n![dot](dot.svg)\n\n![[b]]\n\n![[linked]]\n',
+    'b.md': 'Words of **B**\n\n![[a]]\n',
+    'dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><circle r="9"/></svg>',
+  };
   const { application } = await openProject(files, (project) =>
     symlinkSync(join(makeFolder({ 'private.md': 'private words' }), 'private.md'), join(project, 'linked.md')),
   );
@@ -327,6 +331,7 @@ test('a document embeds another; a cycle and a link out of the project stay text
   await new Editing(application).open('a.md');
   await page.getByRole('button', { name: /preview/i }).click();
   await page.locator('.md-transclusion strong').waitFor();
+  await page.locator('.markdown-content img[data-md-image-state=drawn]').waitFor();
   const shown = () => page.locator('.markdown-content').innerText();
   expect((await shown()).split(/\n+/)).toEqual(['A', 'Words of B', '![[a]]', '![[linked]]']);
   await page.locator('.cm-content').focus();

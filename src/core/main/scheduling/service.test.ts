@@ -210,7 +210,7 @@ it('an outcome that can’t be written down at once is not lost, and told once',
   expect(service.history.all()).toHaveLength(1);
 });
 
-it('runs of a forgotten plugin have ended once that is written, and not before', async () => {
+it('a plugin is forgotten once that can be written, and its runs have ended then and not before', async () => {
   const { service, delivered, stateOf, open } = start();
   open('w');
   written(service.enable(request()));
@@ -226,13 +226,12 @@ it('runs of a forgotten plugin have ended once that is written, and not before',
   expect(settled).not.toHaveBeenCalled();
   expect(service.hasLiveRun('p', 'w')).toBe(true);
   full.mockRestore();
-  service.holdBack = () => true;
-  service.tick();
+  await clock.advance(MINUTE);
   expect(settled.mock.calls).toEqual([['p', 'aborted']]);
-  expect(stateOf()).toEqual([['scheduled', null]]);
+  expect(stateOf()).toEqual([]);
 
-  service.holdBack = undefined;
-  service.tick();
+  written(service.enable(request()));
+  await clock.advance(10 * MINUTE);
   expect(delivered).toHaveLength(2);
   settled.mockImplementation(() => expect(readFileSync(file, 'utf8')).not.toContain('"sync"'));
   expect(service.forgetPlugin('p')).toBe(1);

@@ -43,6 +43,8 @@ export class PluginScheduleService {
   #isRunning = false;
   /** Something is due that nobody can take now. */
   #isBlocked = false;
+  /** Installations whose schedules are to go. One that can't be written down is tried again at the next pass. */
+  readonly #forgotten = new Set<string>();
 
   constructor(ports: PluginScheduleServicePorts, store?: PluginScheduleJournalStore) {
     this.#ports = ports;
@@ -85,6 +87,7 @@ export class PluginScheduleService {
   }
 
   enable(request: ScheduleEnableRequest): ScheduleWriteResult {
+    this.#dropForgotten();
     return this.#rearmed(this.journal.enable(request, this.#now()));
   }
 
@@ -123,12 +126,14 @@ export class PluginScheduleService {
   forgetPlugin(pluginId: string): number {
     this.history.forget(pluginId);
     const own = this.journal.all().filter((record) => record.pluginId === pluginId);
-    const installations = new Set(own.map(({ installationId }) => installationId));
-    const dropped = [...installations].reduce((sum, id) => sum + this.runner.forget(id, this.#now()), 0);
-    // Its last runs were observed as they ended.
-    this.history.forget(pluginId);
-    this.rearm();
-    return dropped;
+    for (const { installationId } of own) this.#forgotten.add(installationId);
+    try {
+      return this.#dropForgotten();
+    } finally {
+      // Its last runs were observed as they ended.
+      this.history.forget(pluginId);
+      this.rearm();
+    }
   }
 
   hasLiveRun(pluginId: string, ownerId: string): boolean {
@@ -142,6 +147,7 @@ export class PluginScheduleService {
 
   /** One pass. Answers how many runs have begun. */
   tick(): number {
+    this.#dropForgotten();
     const now = this.#now();
     for (const ownerId of this.election.expire(this.#moment())) this.runner.releaseOwner(ownerId, now);
     this.runner.reapExpired(now);
@@ -175,7 +181,8 @@ export class PluginScheduleService {
       const plan = planScheduleOccurrence(record, now);
       return plan.kind === 'idle' ? plan.nextDueAtMs : now;
     });
-    const all = expiry === null ? moments : [...moments, expiry];
+    const retry = this.#forgotten.size > 0 ? now + PLUGIN_SCHEDULE_BLOCKED_RETRY_MS : null;
+    const all = [...moments, ...[expiry, retry].flatMap((moment) => moment ?? [])];
     return all.length === 0 ? null : Math.min(...all);
   }
 
@@ -205,6 +212,15 @@ export class PluginScheduleService {
       // The journal can't be read now.
       this.#cancelTimer = this.#ports.clock.after(PLUGIN_SCHEDULE_BLOCKED_RETRY_MS, () => this.#fire(), BACKGROUND);
     }
+  }
+
+  #dropForgotten(): number {
+    let dropped = 0;
+    for (const installationId of this.#forgotten) {
+      dropped += this.runner.forget(installationId, this.#now());
+      this.#forgotten.delete(installationId);
+    }
+    return dropped;
   }
 
   #released(ownerId: string, now: number): void {

@@ -95,7 +95,7 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     reportBackgroundError: ports.reportBackgroundError,
     runBackground,
     updateStatus: ports.status.update,
-    explorer: explorer.workspacePorts,
+    explorer: { ...explorer.workspacePorts, foldersAsked: () => docks.sidePanels.foldersAsked() },
     panels: {
       capture: () => ({
         openFolders: explorer.sidebar.openFolders(),

@@ -299,6 +299,18 @@ test("git's commits, files and changes are worked by keys alone, and a log follo
   await application.takePicture('plugin-git-patches');
 }, 180_000);
 
+test('a view that is opened while a project opens stays open', async () => {
+  const { application } = await openProject(YARD);
+  const { page } = application;
+  const opened = openProject(HARBOUR);
+  const answer = page.getByRole('button', { name: 'In its place' });
+  await answer.waitFor(patience);
+  await answer.waitFor({ state: 'hidden' });
+  await page.getByRole('button', { name: 'Testing', exact: true }).click();
+  await opened;
+  expect(await page.locator('.testing-view').isVisible()).toBe(true);
+});
+
 test('the panel of a plugin that fails at its start says why, and offers to try again', async () => {
   const { application } = await openProject(HARBOUR);
   const { page } = application;

@@ -93,6 +93,24 @@ it('refuses characters that an encoding lacks until the loss is agreed to', asyn
   expect([...readFileSync(file)]).toEqual([0x41, 0x88, 0x3f, 0x3f]);
 });
 
+it.each([
+  ['12345', { eol: 'lf' }, 'EFBIG'],
+  ['12345', {}, 'EFBIG'],
+  ['1\r\n34', { eol: 'crlf' }, 'EFBIG'],
+  ['1\r\n34', { eol: 'lf' }, 'ENOENT'],
+  ['€€', { encoding: 'windows1252' }, 'ENOENT'],
+  ['€€€€€', { encoding: 'windows1252' }, 'EFBIG'],
+] as const)(
+  'a text that is too large is refused before a file is made for it: %j, %j, %s',
+  async (text, form, code) => {
+    const nowhere = path.join(temporaryFolder(), 'missing', 'file');
+    for (const given of [text, new BulkText([Buffer.from(text)])]) {
+      const write = writeTextFile(nowhere, given, form, { maxBytes: 4, control });
+      await expect(write).rejects.toMatchObject({ code });
+    }
+  },
+);
+
 it('keeps within size and deadline, marks included', async () => {
   const file = path.join(temporaryFolder(), 'file');
   await expect(writeTextFile(file, '', { encoding: 'utf8bom' }, { maxBytes: 0, control })).rejects.toMatchObject({

@@ -1,4 +1,4 @@
-import type { LongText } from '#contracts/shared/channels/long-text.ts';
+import { type LongText, textBytes } from '#contracts/shared/channels/long-text.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { FileEol } from '#contracts/shared/files/file-records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -20,16 +20,26 @@ export interface TextEncoding {
 const CARRIAGE_RETURN = 0x0d;
 const QUESTION_MARK = 0x3f;
 
+const isUtf8 = (encoding: FileEncoding): boolean => encoding === 'utf8' || encoding === 'utf8bom';
+
+/** How many bytes a text takes in a file at the least, told without encoding it. */
+export function leastBytes(text: LongText, { encoding, eol }: TextEncoding): number {
+  const bytes = textBytes(text);
+  if (!isUtf8(encoding)) return bytes / 3;
+  const hasReturns = (): boolean =>
+    typeof text === 'string' ? text.includes('\r') : text.pieces.some((piece) => piece.includes(CARRIAGE_RETURN));
+  return eol === 'lf' && hasReturns() ? bytes / 2 : bytes;
+}
+
 /** The bytes of a text as a file holds them, made piece by piece while earlier ones are written. */
 export function* encodedPieces(text: LongText, form: TextEncoding): Generator<Uint8Array, void> {
   const { encoding, eol } = form;
   const mark = BYTE_ORDER_MARKS[encoding];
   if (mark !== undefined) yield mark;
-  const isUtf8 = encoding === 'utf8' || encoding === 'utf8bom';
   /** A carriage return at the end of a piece may belong to a line feed at the start of the next. */
   let held = '';
   for (const piece of smallPieces(text)) {
-    if (isUtf8 && typeof piece !== 'string' && held === '' && keepsItsBreaks(piece, eol)) {
+    if (isUtf8(encoding) && typeof piece !== 'string' && held === '' && keepsItsBreaks(piece, eol)) {
       yield piece;
       continue;
     }

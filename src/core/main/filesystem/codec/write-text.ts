@@ -8,7 +8,7 @@ import { fileTooLargeError } from '../displayable-error.ts';
 import { type AtomicWriteOptions, atomicWriteTextFile } from '../durable/atomic-write.ts';
 import { fileError } from '../file-errors.ts';
 import { type ReadControl, checkControl } from '../reads/read-control.ts';
-import { type TextEncoding, encodedPieces } from './encode-text.ts';
+import { type TextEncoding, encodedPieces, leastBytes } from './encode-text.ts';
 
 export interface TextWriteOptions extends Omit<TextEncoding, 'encoding'> {
   /** "utf8" without it. */
@@ -34,12 +34,13 @@ export async function writeTextFile(
     checkDeadline(publishBefore);
   };
   checkWanted();
-  // Every encoding takes at least a third of the bytes that UTF-8 takes.
-  if (textBytes(text) > maxBytes * 3) throw fileTooLargeError(maxBytes);
+  const form = { encoding, eol, allowLossyEncoding };
+  // Before anything of it takes room on the disk.
+  if (textBytes(text) > maxBytes && leastBytes(text, form) > maxBytes) throw fileTooLargeError(maxBytes);
   const hash = createHash('sha256');
   let size = 0;
   const bytes = function* (): Generator<Uint8Array, void> {
-    for (const piece of encodedPieces(text, { encoding, eol, allowLossyEncoding })) {
+    for (const piece of encodedPieces(text, form)) {
       checkWanted();
       size += piece.length;
       if (size > maxBytes) throw fileTooLargeError(maxBytes);

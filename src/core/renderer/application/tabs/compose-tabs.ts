@@ -18,6 +18,7 @@ import { withTimeout } from '../lifecycle/with-timeout.ts';
 import { createWorkbenchFocusHandler } from '../workspace/focus-handler.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { askAboutLeavingUnsaved, askHowToOpen } from '../workspace/project-questions.ts';
+import type { ProjectSwitchPorts } from '../workspace/project-switch.ts';
 import type { RootsSnapshot } from '../workspace/roots.ts';
 import { WorkspaceShellController } from '../workspace/workspace-shell.ts';
 import { closeWorkbenchTab } from './close-workbench-tab.ts';
@@ -46,7 +47,7 @@ export type TabsHost = DocumentsHost &
   >;
 
 /** What the explorer does for the window's folders. */
-export interface ExplorerPorts {
+export interface ExplorerPorts extends Pick<ProjectSwitchPorts, 'foldersAsked'> {
   readonly commitRoots: (snapshot: RootsSnapshot) => void;
   readonly revealRoot: (folder: string) => void;
   readonly revealPath: (path: string) => Promise<unknown>;

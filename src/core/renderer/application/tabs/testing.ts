@@ -206,6 +206,7 @@ export function openTestWindow(options: TestWindowOptions = {}): TestWindow {
     projectChanged: vi.fn(),
     reloadConfiguration: async () => undefined,
     explorer: {
+      foldersAsked: vi.fn(),
       commitRoots: vi.fn(),
       revealRoot: vi.fn(),
       revealPath: async () => undefined,

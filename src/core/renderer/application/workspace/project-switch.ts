@@ -3,6 +3,8 @@ import type { RootsIntent, RootsSnapshot } from './roots.ts';
 import type { RootsChange, WorkspaceController } from './workspace-controller.ts';
 
 export interface ProjectSwitchPorts {
+  /** The person has decided which folders they want. */
+  readonly foldersAsked: () => void;
   /** Stores the session with these folders' project, and answers whose unsaved text it could not keep. */
   readonly flushSession: (folders: readonly string[]) => Promise<readonly string[]>;
   /** Tells whose unsaved text would be lost; true when the person leaves the project all the same. */
@@ -32,6 +34,7 @@ export class ProjectSwitch {
   transition(decide: (current: RootsSnapshot) => Promise<RootsIntent | null> | RootsIntent | null): Promise<boolean> {
     const transition = this.#last.then(async () => {
       const intent = await decide(this.#roots.current);
+      this.#ports.foldersAsked();
       return intent !== null && this.#run(intent);
     });
     this.#last = transition.catch(() => undefined);

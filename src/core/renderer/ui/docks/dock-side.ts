@@ -12,10 +12,12 @@ export interface DockSidePorts {
 export class DockSide {
   readonly bar: ActivityBar;
   readonly #elements: DockElements;
+  readonly #toggle: DockSidePorts['toggle'];
   #open: DockEntry | undefined;
 
   constructor(side: PanelSide, elements: DockElements, { toggle, signal }: DockSidePorts) {
     this.#elements = elements;
+    this.#toggle = toggle;
     this.bar = new ActivityBar(elements.bar, side, toggle, signal);
     elements.close.addEventListener('click', () => this.#closeByButton(), { signal });
   }
@@ -87,8 +89,9 @@ export class DockSide {
   #closeByButton(): void {
     const closed = this.#open;
     const hadFocus = this.#elements.panel.contains(document.activeElement);
-    this.hide();
-    if (hadFocus && closed) this.bar.focus(closed.key);
+    if (!closed) return;
+    this.#toggle(closed);
+    if (hadFocus) this.bar.focus(closed.key);
   }
 }
 

@@ -90,6 +90,30 @@ describe('a side', () => {
   });
 });
 
+describe('while folders open', () => {
+  const explorer = 'workbench:explorer';
+
+  test('what the person has opened or closed since they asked for them stays so', () => {
+    const { sidePanels } = docks;
+    const open = () => [sidePanels.activeKey('left'), sidePanels.activeKey('right')];
+    settings = { ...settings, leftPanelOrder: [explorer, 'data:list'] };
+    docks.applySettings();
+    sidePanels.register('data', panel('list'));
+    sidePanels.register('data', panel('tables'));
+    sidePanels.toggle('data:list');
+    sidePanels.foldersAsked();
+    expect([sidePanels.showForFolders(explorer), ...open()]).toEqual([true, explorer, undefined]);
+    sidePanels.toggle('data:tables');
+    expect(sidePanels.showForFolders(explorer)).toBe(true);
+    // The project has its icons elsewhere.
+    settings = { ...settings, leftPanelOrder: [], panelOrder: [explorer] };
+    docks.applySettings();
+    expect(open()).toEqual([undefined, 'data:tables']);
+    page.docks.right.close.click();
+    expect([sidePanels.showForFolders(explorer), ...open()]).toEqual([false, undefined, undefined]);
+  });
+});
+
 describe('a declared panel', () => {
   const declared = { pluginId: 'data', pluginName: 'Data', panels: [{ id: 'tables', title: 'Tables', icon: 'table' }] };
 

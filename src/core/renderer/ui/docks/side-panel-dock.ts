@@ -50,6 +50,8 @@ export class SidePanelDock {
     },
     signal: this.#listeners.signal,
   });
+  /** The sides where the person has opened or closed a view since they asked for the window's folders. */
+  readonly #chosen = new Set<PanelSide>();
   #pinned: readonly PinnedAction[] = [];
   #order: PanelOrder;
   /** The stored order last read. */
@@ -158,10 +160,24 @@ export class SidePanelDock {
     this.#prewarm.schedule();
   }
 
+  /** The person has asked for other folders. What they open or close from now on goes before what a project shows. */
+  foldersAsked(): void {
+    this.#chosen.clear();
+  }
+
+  /** Opens a view for the window's folders. False when the person has chosen what is open there since they asked. */
+  showForFolders(key: string): boolean {
+    const entry = this.#entries.get(key);
+    if (!entry || this.#chosen.has(entry.side)) return false;
+    this.show(key);
+    return true;
+  }
+
   /** Opens a view. `interactive` says that a person asked for it. */
   show(key: string, interactive = false): void {
     const entry = this.#entries.get(key);
     if (!entry || entry.onClick) return;
+    if (interactive) this.#chosen.add(entry.side);
     const body = this.#sides[entry.side].show(entry);
     if (!body) return;
     if (entry.behavior) entry.behavior.onShow?.();
@@ -173,8 +189,10 @@ export class SidePanelDock {
     if (!entry) return;
     this.#closeFlyouts();
     if (entry.onClick) entry.onClick();
-    else if (this.#isOpen(entry)) this.hide(entry.side);
-    else this.show(key, true);
+    else if (this.#isOpen(entry)) {
+      this.#chosen.add(entry.side);
+      this.hide(entry.side);
+    } else this.show(key, true);
   }
 
   hide(side: PanelSide): void {
@@ -194,7 +212,10 @@ export class SidePanelDock {
     const text = JSON.stringify(stored);
     if (text === this.#storedOrder) return;
     this.#storedOrder = text;
+    const chosen = [...this.#chosen].flatMap((side) => this.#sides[side].open ?? []);
     this.#applyOrder(stored);
+    // Another view may have come to its side.
+    for (const entry of chosen) if (!this.#isOpen(entry)) this.show(entry.key);
   }
 
   refreshLabels(): void {
@@ -283,6 +304,7 @@ export class SidePanelDock {
 
   #reconcileShown(entry: DockEntry, visible: boolean): void {
     if (this.#entries.get(entry.key) !== entry || visible === this.#isOpen(entry)) return;
+    this.#chosen.add(entry.side);
     if (visible) this.#sides[entry.side].adopt(entry);
     else this.#sides[entry.side].leaveEmpty();
   }

@@ -81,6 +81,8 @@ export interface SidebarPorts {
   writeClipboardText(text: string): Promise<void>;
   /** Opens the panel that the explorer stands in. */
   showPanel(): void;
+  /** Opens it for new folders. False when the person has chosen another view since they asked for them. */
+  showPanelForFolders(): boolean;
   openFolder(): void;
   closeFolder(folder: string): void;
   /** Other folders of the tree are open now. */

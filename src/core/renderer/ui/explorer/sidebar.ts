@@ -240,7 +240,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
       hideRows();
       navigation.forgetRows();
       tree.scrollTop = 0;
-      sidebar.showPanel();
+      sidebar.showPanelForFolders();
     }
     if (state.roots.length === 0) hideSearchPanel();
     refreshLabels();
@@ -300,7 +300,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
     revealPath: (path: string) => navigation.revealPath(path),
     /** Shows a folder that the person opened. */
     async revealRoot(folder: string): Promise<void> {
-      sidebar.showPanel();
+      if (!sidebar.showPanelForFolders()) return;
       search.closeSearch();
       hideSearchPanel();
       await navigation.revealPath(folder);

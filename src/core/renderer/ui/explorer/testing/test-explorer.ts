@@ -34,6 +34,10 @@ export function openTestExplorer(paths: readonly string[], more: Partial<Explore
     getFileTabState: vi.fn(() => ({ open: false, dirty: false })),
     writeClipboardText: vi.fn(async () => undefined),
     showPanel: vi.fn(() => page.explorer.panel.classList.remove('hidden')),
+    showPanelForFolders(): boolean {
+      page.explorer.panel.classList.remove('hidden');
+      return true;
+    },
     openFolder: vi.fn(),
     closeFolder: vi.fn(),
     openFoldersChanged: vi.fn(),

@@ -9,6 +9,7 @@ import { DRAWN_MARKUP_BYTES, FIRST_SHOWN_UNITS, RENDERS_PER_PREVIEW, WHOLE_AT_ON
 import { hydratePreview, renderPluginDocument } from './plugin-documents.ts';
 import type { MarkdownSource } from './render/render-request.ts';
 import type { RenderedDocument } from './rendered-document.ts';
+import { loadMarkdownLocalImages } from './rules/local-images.ts';
 import { ScrollLink } from './scroll-link.ts';
 import { ScrollingBlocks } from './scrolling-blocks.ts';
 import { WholePages } from './render/whole-pages.ts';
@@ -43,6 +44,7 @@ export class MarkdownPreviewPane {
   readonly #scrolling = new ScrollingBlocks();
   readonly #drawn = new DrawnDocument(this.#content, (blocks) => {
     hydratePreview(blocks);
+    this.#showImages(blocks);
     this.#scrolling.watch(blocks);
   });
   readonly #lifetime = new AbortController();
@@ -211,6 +213,18 @@ export class MarkdownPreviewPane {
     this.#shownRevision = revision;
     for (const [each, render] of this.#renders) if (each < revision) render.abort();
     this.#show(notice);
+  }
+
+  /** An address is needed until its picture is loaded. */
+  #showImages(blocks: DocumentFragment): void {
+    const { signal } = this.#lifetime;
+    void loadMarkdownLocalImages(blocks, this.#options.filePath ?? '', {
+      stillCurrent: () => !signal.aborted,
+      keep: (release, image) => {
+        image.addEventListener('load', release, { once: true });
+        signal.addEventListener('abort', release, { once: true });
+      },
+    });
   }
 
   #show(notice: Notice | null): void {

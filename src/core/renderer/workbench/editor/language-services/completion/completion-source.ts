@@ -5,8 +5,11 @@ import {
   type CompletionContext,
   type CompletionResult,
   type CompletionSource,
+  selectedCompletion,
+  selectedCompletionIndex,
 } from '@codemirror/autocomplete';
 import type { Extension } from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { element } from '../../../../ui/kit/element.ts';
 import { icon, type IconName } from '../../../../ui/kit/icon.ts';
@@ -62,13 +65,33 @@ export class LanguageCompletion {
   }
 
   extensionsFor(tabId: string): Extension {
-    let latest: Promise<CompletionResult | null> = Promise.resolve(null);
-    const ofServer: CompletionSource = (context) => (latest = this.#completionSource(tabId, context));
+    let latest: Promise<unknown> = Promise.resolve();
+    /** The names in the server's latest answer. */
+    let served: ReadonlySet<string> = new Set();
+    const answer = async (context: CompletionContext): Promise<CompletionResult | null> => {
+      served = new Set();
+      const result = await this.#completionSource(tabId, context);
+      if (!context.aborted) served = new Set(result?.options.map(({ label, displayLabel }) => displayLabel ?? label));
+      return result;
+    };
+    const ofServer: CompletionSource = (context) => {
+      const answering = answer(context);
+      latest = answering;
+      return answering;
+    };
     // The editor would list a name once for each source that knows it, so the others are asked through these.
     const others = Array.from({ length: MAX_OTHER_COMPLETION_SOURCES }, (_, index): CompletionSource => {
       return async (context) => {
         const result = await otherSource(context, index)?.(context);
-        return result ? without(result, await this.#inTime(latest)) : null;
+        if (!result) return null;
+        await this.#inTime(latest);
+        // Read anew for each list: a slow server answers when the others' names are shown already.
+        return {
+          ...result,
+          get options() {
+            return without(result.options, served, context.view);
+          },
+        };
       };
     });
     return [
@@ -110,10 +133,14 @@ export class LanguageCompletion {
     return { from, options, getMatch: shownMatch, ...(!isIncomplete && { validFor: COMPLETION_WORD }) };
   }
 
-  #inTime(answer: Promise<CompletionResult | null>): Promise<CompletionResult | null> {
+  #inTime(answer: Promise<unknown>): Promise<void> {
     return new Promise((resolve) => {
-      const cancel = this.#ports.clock.after(SERVER_COMPLETION_WAIT_MS, () => resolve(null));
-      void answer.then(resolve, () => resolve(null)).finally(cancel);
+      const cancel = this.#ports.clock.after(SERVER_COMPLETION_WAIT_MS, resolve);
+      const end = (): void => {
+        cancel();
+        resolve();
+      };
+      answer.then(end, end);
     });
   }
 }
@@ -128,12 +155,14 @@ function otherSource({ state, pos }: CompletionContext, index: number): Completi
   return Array.isArray(source) ? completeFromList(source) : source;
 }
 
-/** Templates stay: they do more than the server's name of the same spelling. */
-function without(result: CompletionResult, ofServer: CompletionResult | null): CompletionResult {
-  if (!ofServer) return result;
-  const known = new Set(ofServer.options.map(({ label, displayLabel }) => displayLabel ?? label));
-  const options = result.options.filter(({ label, apply }) => typeof apply === 'function' || !known.has(label));
-  return { ...result, options };
+/** Templates stay: they do more than the server's name of the same spelling. So does a name that a person went to. */
+function without(
+  options: readonly Completion[],
+  served: ReadonlySet<string>,
+  view: EditorView | undefined,
+): readonly Completion[] {
+  const chosen = view && selectedCompletionIndex(view.state) ? selectedCompletion(view.state) : null;
+  return options.filter((one) => typeof one.apply === 'function' || !served.has(one.label) || one === chosen);
 }
 
 /** The matched letters, moved from the text that was matched to the one that is shown. */

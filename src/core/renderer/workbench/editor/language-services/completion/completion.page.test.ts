@@ -1,5 +1,13 @@
-import { acceptCompletion, currentCompletions, nextSnippetField, startCompletion } from '@codemirror/autocomplete';
+import {
+  acceptCompletion,
+  currentCompletions,
+  moveCompletionSelection,
+  nextSnippetField,
+  selectedCompletion,
+  startCompletion,
+} from '@codemirror/autocomplete';
 import { language } from '@codemirror/language';
+import { EditorState, StateEffect } from '@codemirror/state';
 import { runScopeHandlers } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
 import { LSP_REQUEST_CANCELLED, type LspAnswer } from '#contracts/shared/lsp/records.ts';
@@ -111,6 +119,28 @@ test('a name that the grammar knows too is listed once; an incomplete list is as
   await expect.poll(() => labels(editor).toSorted()).toEqual(['zebra', 'zebu']);
   type(editor, 'b');
   await expect.poll(() => asked().length).toBe(2);
+});
+
+test('a slow server’s names take the place of the grammar’s, but for the one that a person went to', async () => {
+  const { editor, host, rest } = await completing('/w/a.ts', '', []);
+  const { view } = editor;
+  const names = ['zebra', 'zebu', 'zero'].map((label) => ({ label }));
+  // Those of a real grammar depend on how far it has read the text.
+  const grammar = EditorState.languageData.of(() => [{ autocomplete: names }]);
+  view.dispatch({ effects: StateEffect.appendConfig.of(grammar) });
+  const isServed = Promise.withResolvers<void>();
+  host.answers['textDocument/completion'] = async () => {
+    await isServed.promise;
+    return answered(names.map((name) => ({ ...name, detail: 'served' })));
+  };
+  type(editor, 'ze');
+  await expect.poll(() => rest().then(() => labels(editor))).toHaveLength(3);
+  await expect.poll(() => moveCompletionSelection(true)(view)).toBe(true);
+  const chosen = selectedCompletion(view.state)!;
+  isServed.resolve();
+  await expect.poll(() => currentCompletions(view.state).filter(({ detail }) => detail)).toHaveLength(3);
+  expect(currentCompletions(view.state).filter(({ detail }) => !detail)).toEqual([chosen]);
+  expect(selectedCompletion(view.state)).toBe(chosen);
 });
 
 test('a dot asks by itself; a blank, a colon and a number don’t', async () => {

@@ -17,6 +17,8 @@ export function deferRemoteImages(parser: MarkdownIt): void {
     const token = tokens[index]!;
     const address = String(token.attrGet('src') ?? '');
     if (!REMOTE_ADDRESS.test(address)) {
+      // The sanitiser takes the address away; the preview reads the file by this name.
+      if (!address.startsWith('data:')) token.attrSet('data-md-image-source', address);
       return drawImage?.(tokens, index, options, env, renderer) ?? renderer.renderToken(tokens, index, options);
     }
     const label = renderer.renderInlineAsText(token.children ?? [], options, env) || address;

@@ -12,7 +12,11 @@ it.each([
     '<p><button type="button" class="remote-image" data-remote-src="HTTPS://x.test/i.png" title="HTTPS://x.test/i.png">a &quot;b&quot;</button></p>\n',
   ],
   ['an image without a description shows its address', '![](http://x.test/)', '>http://x.test/</button></p>\n'],
-  ['images beside the document stay images', '![a](//x.test/i.png)', '<p><img src="//x.test/i.png" alt="a"></p>\n'],
+  [
+    'images beside the document stay images',
+    '![a](//x.test/i.png)',
+    '<p><img src="//x.test/i.png" alt="a" data-md-image-source="//x.test/i.png"></p>\n',
+  ],
   [
     'tasks, each with its text as the name of its box',
     '- [x] *all* `done`\n- [ ] open',

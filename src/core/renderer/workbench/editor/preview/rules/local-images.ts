@@ -9,18 +9,18 @@ import { MARKDOWN_LOCAL_IMAGE_LIMITS as LIMITS } from './limits.ts';
 export interface LocalImageOptions {
   stillCurrent(): boolean;
   /** The caller holds an image's address until its drawing is released. */
-  keep(release: () => void): void;
+  keep(release: () => void, image: HTMLImageElement): void;
 }
 
 /** Whether a node belongs to this root, and not to the page of an embed inside it. */
-export function isOwnedBy(root: Element, node: Element | null): boolean {
+export function isOwnedBy(root: Node, node: Element | null): boolean {
   const page = node?.closest('.md-transclusion');
   return !page || page === root || !root.contains(page);
 }
 
-/** Shows the files of the workspace that a plugin's nodes name. Answers how many. */
+/** Shows the pictures that lie in the workspace. Answers how many. */
 export async function loadMarkdownLocalImages(
-  root: HTMLElement,
+  root: HTMLElement | DocumentFragment,
   documentPath: string,
   options: LocalImageOptions,
 ): Promise<number> {
@@ -66,7 +66,7 @@ export async function drawLocalImage(
   }
 
   const url = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }));
-  options.keep(() => URL.revokeObjectURL(url));
+  options.keep(() => URL.revokeObjectURL(url), image);
   const decoded = Object.assign(new Image(), { src: url });
   try {
     await decoded.decode();

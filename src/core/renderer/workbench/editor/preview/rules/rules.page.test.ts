@@ -180,6 +180,18 @@ test('a local image is shown only from the workspace, by its type, and when it d
   expect(reads).toHaveLength(4);
 });
 
+test('a document shows the pictures beside it, alone and with an embedded one', async () => {
+  const { show, all } = workspace('![a](my%20files/a.svg)', {
+    '/w/my files/a.svg': SVG,
+    '/w/b.md': '![b](my%20files/a.svg)',
+  });
+  const widths = () => all('img').map((image) => (image as HTMLImageElement).naturalWidth);
+  await show();
+  await expect.poll(widths, patience).toEqual([4]);
+  await show('![a](my%20files/a.svg) ![[b]]');
+  await expect.poll(widths, patience).toEqual([4, 4]);
+});
+
 test('a task changes only through its plugin, and a link shows its plugin’s preview while that is there', async () => {
   const { show, all, bindings } = workspace('one\n\n@@');
   const link = { type: 'link', href: '#x', previewKey: 'key', children: [text('link')] } as const;

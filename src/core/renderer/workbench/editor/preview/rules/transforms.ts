@@ -39,12 +39,16 @@ export async function renderMarkdownTransforms(
   place.querySelector(':scope > .md-transform-notices')?.remove();
   if (bar) place.prepend(bar);
   if (outcome) logRefusals(outcome);
+  showLocalImages(root, path, resources);
   if (!outcome || !isDrawing(outcome)) return bar !== undefined && place === root;
 
   context.afterDraw?.(root);
+  return true;
+}
+
+export function showLocalImages(root: HTMLElement, path: string, resources: MarkdownResourceGeneration): void {
   const keep = (release: () => void): void => resources.hold({ release });
   void loadMarkdownLocalImages(root, path, { stillCurrent: () => !resources.isReleased, keep });
-  return true;
 }
 
 function claim(root: HTMLElement): MarkdownResourceGeneration {

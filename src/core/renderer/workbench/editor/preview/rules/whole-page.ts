@@ -3,7 +3,7 @@ import { hydratePreview } from '../plugin-documents.ts';
 import { renderMarkdown } from '../render/render-markdown.ts';
 import { sanitizeToFragment } from '../safety/sanitize-markup.ts';
 import { expandMarkdownTransclusions, type TransclusionOptions } from './transclusion.ts';
-import { renderMarkdownTransforms } from './transforms.ts';
+import { renderMarkdownTransforms, showLocalImages } from './transforms.ts';
 
 /**
  * Draws a workspace document with its rules and embeds out of sight, so that it can take the place of the drawing
@@ -25,6 +25,7 @@ export async function drawWholePage(
     if (!source.includes('![[') || !current()) return undefined;
     page.append(sanitizeToFragment(await renderMarkdown(source, resources.signal)));
     hydratePreview(page);
+    showLocalImages(page, path, resources);
   }
   const embedded = await expandMarkdownTransclusions(page, path, source, options);
   return isTransformed || embedded > 0 ? page : undefined;
