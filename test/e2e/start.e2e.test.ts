@@ -100,7 +100,7 @@ test('npm start opens a folder in a window without browser controls, and ends wi
   await vi.waitFor(onlyWindow, 60_000);
   let end: unknown;
   void ended.then((value) => (end = value));
-  // A close that meets the loading of the page can be lost. A person tries again.
+  // A window that an early key did open may take the first close. A person tries again.
   const closeAgain = async (): Promise<void> => {
     for (const window of await person.windows()) await person.close(window);
     await expect.poll(() => end, { timeout: 5_000 }).toMatchObject({ status: 0 });

@@ -6,7 +6,7 @@ import {
   selectedCompletion,
   startCompletion,
 } from '@codemirror/autocomplete';
-import { language } from '@codemirror/language';
+import { ensureSyntaxTree, language } from '@codemirror/language';
 import { EditorState, StateEffect } from '@codemirror/state';
 import { runScopeHandlers } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
@@ -115,6 +115,7 @@ test('items are matched by their filter text, from where their own range begins'
 test('a name that the grammar knows too is listed once; an incomplete list is asked for again', async () => {
   const { editor, asked } = await completing('/w/a.ts', 'let zebra, zebu;\n', [{ label: 'zebra' }], true);
   await expect.poll(() => editor.view.state.facet(language)).not.toBeNull();
+  ensureSyntaxTree(editor.view.state, editor.view.state.doc.length, 60_000);
   type(editor, 'ze');
   await expect.poll(() => labels(editor).toSorted()).toEqual(['zebra', 'zebu']);
   type(editor, 'b');
