@@ -109,11 +109,13 @@ test(
     await press('Screenshot');
     await review.getByRole('img').waitFor(patience);
     await application.takePicture('web-preview-review');
-    await press('Element');
-    await pane.locator('.web-preview-picker img').click({ position: { x: 300, y: 100 } });
-    await expect
-      .poll(() => review.locator('pre').textContent(), patience)
-      .toContain('{"tag":"h1","attributes":{"id":"top"}');
+    // The browser may still send the click to the page's frame, which has only just gone out of sight.
+    const pickHeading = async (): Promise<string | null> => {
+      await press('Element');
+      await pane.locator('.web-preview-picker img').click({ position: { x: 300, y: 100 } });
+      return await review.locator('pre').textContent({ timeout: 10_000 });
+    };
+    await expect.poll(pickHeading, patience).toContain('{"tag":"h1","attributes":{"id":"top"}');
     await press('Cancel');
 
     await shown().getByText('far').click({ noWaitAfter: true });
