@@ -242,8 +242,11 @@ export class Application implements AsyncDisposable {
     await closed;
   }
 
-  /** Opens a project in place of the one that is open, as a person does, or starts again with it after the end. */
-  async changeProject(folder: string): Promise<void> {
+  /**
+   * Opens a project in place of the one that is open, as a person does, or starts again with it after the end.
+   * `meanwhile` is what the person does while it opens.
+   */
+  async changeProject(folder: string, meanwhile?: () => Promise<unknown>): Promise<void> {
     if (!this.isRunning) {
       await this.kill();
       this.#folder = folder;
@@ -254,6 +257,7 @@ export class Application implements AsyncDisposable {
     await new Editing(this).run('Open folder');
     await this.choose(folder);
     await this.page.getByRole('dialog').getByRole('button', { name: 'In its place' }).click();
+    await meanwhile?.();
     // That happens once the tabs of the last project are gone.
     await this.#until(
       START_TIMEOUT_MS,

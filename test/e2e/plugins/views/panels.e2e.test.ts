@@ -300,14 +300,10 @@ test("git's commits, files and changes are worked by keys alone, and a log follo
 }, 180_000);
 
 test('a view that is opened while a project opens stays open', async () => {
+  const { folder } = await openProject(HARBOUR);
   const { application } = await openProject(YARD);
   const { page } = application;
-  const opened = openProject(HARBOUR);
-  const answer = page.getByRole('button', { name: 'In its place' });
-  await answer.waitFor(patience);
-  await answer.waitFor({ state: 'hidden' });
-  await page.getByRole('button', { name: 'Testing', exact: true }).click();
-  await opened;
+  await application.changeProject(folder, () => page.getByRole('button', { name: 'Testing', exact: true }).click());
   expect(await page.locator('.testing-view').isVisible()).toBe(true);
 });
 
