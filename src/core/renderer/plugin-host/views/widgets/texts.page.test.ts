@@ -78,6 +78,9 @@ test('a log still follows its end after it became smaller or was hidden', async 
   log.style.maxHeight = '150px';
   write(lines(500, 501));
   await expect.poll(() => inSight(120), patience).toMatch(/row 500$/);
+  // The word of a scrolling comes after the next height.
+  log.scrollTop = 0;
+  log.scrollTop = log.scrollHeight;
   log.style.maxHeight = '100px';
   await expect.poll(() => inSight(70), patience).toMatch(/row 500$/);
   log.hidden = true;

@@ -53,7 +53,7 @@ export class LogViewport {
     const onWheel = ({ deltaY }: WheelEvent): void => void (this.#isLeaving = deltaY < 0 && element.scrollTop > 0);
     element.addEventListener('wheel', onWheel, { passive: true, signal });
     element.addEventListener('scrollend', () => (this.#isLeaving = false), { signal });
-    element.addEventListener('scroll', () => (this.#stoodAtEnd = this.#showsEnd()), { passive: true, signal });
+    element.addEventListener('scroll', () => this.#scrolled(), { passive: true, signal });
     this.#observer.observe(element, { attributeFilter: ['class', 'style'] });
     this.#sizeObserver.observe(element);
     this.#measureWrap();
@@ -80,6 +80,11 @@ export class LogViewport {
     this.#observer.disconnect();
     this.#sizeObserver.disconnect();
     this.view.destroy();
+  }
+
+  /** The word of a scrolling may come after the element's next height, which `#resized` sees to. */
+  #scrolled(): void {
+    if (this.#element.clientHeight === this.#height) this.#stoodAtEnd = this.#showsEnd();
   }
 
   #showsEnd(): boolean {
