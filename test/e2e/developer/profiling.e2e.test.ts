@@ -328,7 +328,8 @@ test('an endless program is stopped from the status bar, and by closing the wind
   await runs();
   await page.locator('#statusbar').getByText('◉ Profiling').click();
   await page.getByText('Profiling was stopped.').first().waitFor();
-  expect(running()).toEqual([]);
+  // On a busy machine a killed process takes a moment to go.
+  await expect.poll(running).toEqual([]);
 
   await runs();
   expect(await application.close()).toBe(0);
