@@ -13,22 +13,27 @@ export async function askNodeInspector(
     if (typeof program?.id !== 'string') return undefined;
     return await ask(new WebSocket(`ws://${inspector}/${encodeURIComponent(program.id)}`), request, signal);
   } catch {
-    // It has ended, or whoever asked has.
+    // It has ended, or whoever asked has, or it is no Node program.
     return undefined;
   }
 }
 
 async function ask(socket: WebSocket, request: object, signal: AbortSignal): Promise<unknown> {
   let answer: unknown;
-  const closed = new Promise((resolve) => socket.addEventListener('close', resolve));
-  const close = (): void => socket.close();
+  const closed = Promise.withResolvers<void>();
+  const end = (): void => {
+    socket.close();
+    // Whoever says nothing may not answer the close either.
+    closed.resolve();
+  };
+  socket.addEventListener('close', () => closed.resolve());
   socket.addEventListener('open', () => socket.send(JSON.stringify({ id: 1, ...request })));
   socket.addEventListener('message', ({ data }) => {
-    answer = JSON.parse(String(data));
-    close();
+    answer = data;
+    socket.close();
   });
-  signal.addEventListener('abort', close);
-  await closed;
-  signal.removeEventListener('abort', close);
-  return answer;
+  signal.addEventListener('abort', end);
+  await closed.promise;
+  signal.removeEventListener('abort', end);
+  return answer === undefined ? undefined : JSON.parse(String(answer));
 }

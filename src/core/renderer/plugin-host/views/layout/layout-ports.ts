@@ -40,8 +40,8 @@ export function pluginViewLayoutPorts(host: PluginViewLayoutHost): PluginLayoutP
       for (const { pluginId, templateId } of waiting) {
         const isAdmitted = admitted.some((it) => it.pluginId === pluginId && it.record.templateId === templateId);
         if (!isAdmitted || started.has(pluginId)) continue;
-        const opened = host.activateForView(pluginId, templateId).then(() => layout.openHeld(pluginId));
-        started.set(pluginId, opened);
+        const activation = host.activateForView(pluginId, templateId).then(() => layout.openHeld(pluginId));
+        started.set(pluginId, activation);
       }
       activations = Promise.all(started.values());
       return opened;

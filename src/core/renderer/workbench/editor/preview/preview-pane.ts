@@ -220,10 +220,7 @@ export class MarkdownPreviewPane {
     const { signal } = this.#lifetime;
     void loadMarkdownLocalImages(blocks, this.#options.filePath ?? '', {
       stillCurrent: () => !signal.aborted,
-      keep: (release, image) => {
-        image.addEventListener('load', release, { once: true });
-        signal.addEventListener('abort', release, { once: true });
-      },
+      keep: (release, image) => image.addEventListener('load', release, { once: true }),
     });
   }
 

@@ -66,17 +66,26 @@ export async function drawLocalImage(
   }
 
   const url = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }));
-  options.keep(() => URL.revokeObjectURL(url), image);
+  const release = (): void => URL.revokeObjectURL(url);
+  const refusal = await refusalOf(url);
+  if (refusal || !options.stillCurrent()) {
+    release();
+    return refusal ? refuse(refusal) : false;
+  }
+  options.keep(release, image);
+  image.src = url;
+  image.dataset['mdImageState'] = 'drawn';
+  return true;
+}
+
+async function refusalOf(url: string): Promise<'undecodable' | 'pixels' | undefined> {
   const decoded = Object.assign(new Image(), { src: url });
   try {
     await decoded.decode();
   } catch {
-    return refuse('undecodable');
+    return 'undecodable';
   }
   const { naturalWidth: width, naturalHeight: height } = decoded;
-  if (Math.max(width, height) > LIMITS.maxDimension || width * height > LIMITS.maxPixels) return refuse('pixels');
-  if (!options.stillCurrent()) return false;
-  image.src = url;
-  image.dataset['mdImageState'] = 'drawn';
-  return true;
+  const isTooLarge = Math.max(width, height) > LIMITS.maxDimension || width * height > LIMITS.maxPixels;
+  return isTooLarge ? 'pixels' : undefined;
 }
