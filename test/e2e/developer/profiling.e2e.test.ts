@@ -315,8 +315,8 @@ test('profiles of Node open as graphs and tables, and lead to their source', asy
 test('an endless program is stopped from the status bar, and by closing the window', async () => {
   const name = `endless-${process.pid}.js`;
   const { application, folder, page, selectToolchain, ask, confirm } = await begin({ [name]: ENDLESS }, () => {});
-  // The application asks git about the file, too.
-  const running = () => processesWith(name).filter((pid) => !commandLine(pid).startsWith('git '));
+  // The application asks git about the file, too. A git that has just ended has no command line any more.
+  const running = () => processesWith(name).filter((pid) => commandLine(pid).includes('/node '));
   const runs = async () => {
     await ask(name);
     rmSync(join(folder, 'started'), { force: true });
@@ -328,8 +328,7 @@ test('an endless program is stopped from the status bar, and by closing the wind
   await runs();
   await page.locator('#statusbar').getByText('◉ Profiling').click();
   await page.getByText('Profiling was stopped.').first().waitFor();
-  // On a busy machine a killed process takes a moment to go.
-  await expect.poll(running).toEqual([]);
+  expect(running()).toEqual([]);
 
   await runs();
   expect(await application.close()).toBe(0);
