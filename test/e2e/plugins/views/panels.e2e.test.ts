@@ -87,7 +87,8 @@ test('a view changes nothing of what a question shows', async () => {
   const undisturbed = await pictureOfQuestion();
   await page.locator('.activity-group', { hasText: 'Lighthouse' }).hover();
   await page.locator('.activity-flyout-item', { hasText: 'Glare' }).click();
-  await expect.poll(async () => (await page.getByText('Press Enter').boundingBox())?.width).toBeGreaterThan(1000);
+  const widthOfView = async () => (await page.getByText('Press Enter').boundingBox())?.width;
+  await expect.poll(widthOfView, patience).toBeGreaterThan(1000);
   await new Editing(application).text.focus();
   expect((await pictureOfQuestion()).equals(undisturbed)).toBe(true);
   await page.emulateMedia({ reducedMotion: null });

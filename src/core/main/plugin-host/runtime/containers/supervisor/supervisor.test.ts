@@ -28,7 +28,9 @@ class TestProcess implements PluginContainerProcess {
 
   constructor(pid: number | null) {
     this.pid = pid;
-    this.ready = pid === null ? new Promise(() => {}) : Promise.resolve(pid);
+    const lost = this.stopped.then(() => Promise.reject(new Error('the container is gone')));
+    this.ready = pid === null ? lost : Promise.resolve(pid);
+    lost.catch(() => undefined);
   }
 
   post(message: unknown, ports: readonly Port[] = []): void {
@@ -264,5 +266,21 @@ describe('admission', () => {
     current = false;
     supervisor.closePlugin(1, 'b');
     expect(endings).toEqual([': the prewarmed package authority was revoked']);
+  });
+
+  test('empty containers start one by one, and only when no other is starting', async () => {
+    const { next, open, supervisor, workbenchOf, placementOf, processes, settle } = start();
+    next.pid = () => (processes.length < 2 ? null : 100 + processes.length);
+    const wanted = open('a');
+    await settle();
+    const warm = ['b', 'c'].map((key) => supervisor.prewarm(placementOf(key), workbenchOf(1)));
+    await settle();
+    expect(processes).toHaveLength(1);
+    processes[0]?.lose('it crashed');
+    expect((await wanted).answer).toMatchObject({ ok: false });
+    await settle();
+    expect(processes).toHaveLength(2);
+    processes[1]?.lose('it crashed');
+    expect(await Promise.all(warm)).toMatchObject([{ ok: false }, { ok: true }]);
   });
 });

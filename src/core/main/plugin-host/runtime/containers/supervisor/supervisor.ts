@@ -34,6 +34,7 @@ export class PluginContainerSupervisor {
   readonly #readyTimeoutMs: number;
   readonly #domains: PluginContainerDomains;
   readonly #admissions: PluginContainerAdmissions;
+  #lastPrewarm: Promise<unknown> = Promise.resolve();
 
   constructor(ports: PluginContainerSupervisorPorts) {
     this.#ports = ports;
@@ -71,34 +72,20 @@ export class PluginContainerSupervisor {
     }
   }
 
-  /** Starts and proves an empty container, which the package's next open in this window finds. Never rejects. */
-  async prewarm(
+  /**
+   * Starts and proves an empty container, which the package's next open in this window finds. Never rejects. Nobody
+   * waits for it, so it would only slow down a container that is starting: it begins once there is none.
+   */
+  prewarm(
     placement: PluginContainerPlacement,
     workbench: PluginContainerWorkbench,
   ): Promise<PluginContainerPrewarmAnswer> {
-    const { clock } = this.#ports;
-    const deadlineAt = clock.now() + this.#readyTimeoutMs;
-    let admission: PluginContainerAdmission | undefined;
-    const assertCurrent = (): void => {
-      assertPluginContainerPlacementCurrent(placement, workbench);
-      if (clock.now() >= deadlineAt) throw new OpenRefusal('unavailable', 'the container prewarm deadline expired');
-      if (admission?.domain.gone) throw new OpenRefusal('unavailable', 'the prewarmed container ended');
-    };
-    try {
-      assertCurrent();
-      admission = await this.#admissions.prewarm(placement, workbench, deadlineAt);
-      const { domain } = admission;
-      assertCurrent();
-      const pid = await this.#ready(domain, deadlineAt - clock.now(), 'the prewarmed container did not answer');
-      assertCurrent();
-      this.#proveIsolation(domain, workbench);
-      return { ok: true, containerId: domain.containerId, pid };
-    } catch (error) {
-      if (admission?.created && admission.domain.sessions.size === 0) {
-        this.#domains.endDomain(admission.domain, 'the empty container prewarm was refused');
-      }
-      return containerRefusal(error);
-    }
+    const turn = this.#lastPrewarm.then(async () => {
+      await Promise.allSettled(Array.from(this.#domains.live.values(), ({ ready }) => ready));
+      return this.#prewarm(placement, workbench);
+    });
+    this.#lastPrewarm = turn;
+    return turn;
   }
 
   /** A window's report on a session of one of its plugins. Answers whether it was taken. */
@@ -161,6 +148,35 @@ export class PluginContainerSupervisor {
       () => domains.terminalPorts.dispose(),
       () => drained,
     ]);
+  }
+
+  async #prewarm(
+    placement: PluginContainerPlacement,
+    workbench: PluginContainerWorkbench,
+  ): Promise<PluginContainerPrewarmAnswer> {
+    const { clock } = this.#ports;
+    const deadlineAt = clock.now() + this.#readyTimeoutMs;
+    let admission: PluginContainerAdmission | undefined;
+    const assertCurrent = (): void => {
+      assertPluginContainerPlacementCurrent(placement, workbench);
+      if (clock.now() >= deadlineAt) throw new OpenRefusal('unavailable', 'the container prewarm deadline expired');
+      if (admission?.domain.gone) throw new OpenRefusal('unavailable', 'the prewarmed container ended');
+    };
+    try {
+      assertCurrent();
+      admission = await this.#admissions.prewarm(placement, workbench, deadlineAt);
+      const { domain } = admission;
+      assertCurrent();
+      const pid = await this.#ready(domain, deadlineAt - clock.now(), 'the prewarmed container did not answer');
+      assertCurrent();
+      this.#proveIsolation(domain, workbench);
+      return { ok: true, containerId: domain.containerId, pid };
+    } catch (error) {
+      if (admission?.created && admission.domain.sessions.size === 0) {
+        this.#domains.endDomain(admission.domain, 'the empty container prewarm was refused');
+      }
+      return containerRefusal(error);
+    }
   }
 
   #domainsOf(windowId: number): PluginContainerDomain[] {
