@@ -23,6 +23,7 @@ import { makeProject } from '../driver/fixture.ts';
 import { Person } from '../driver/person.ts';
 import { storedSession } from '../driver/plugins.ts';
 import { endProcesses, processesWith } from '../driver/processes.ts';
+import { xdotool } from '../driver/xdotool.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -97,15 +98,10 @@ test('npm start opens a folder in a window without browser controls, and ends wi
   await vi.waitFor(onlyWindow, 60_000);
   // The page isn't there yet: these would open more windows of the browser.
   await person.press('ctrl+n', 'ctrl+shift+i');
-  await vi.waitFor(onlyWindow, 60_000);
-  let end: unknown;
-  void ended.then((value) => (end = value));
-  // A window that an early key did open may take the first close. A person tries again.
-  const closeAgain = async (): Promise<void> => {
-    for (const window of await person.windows()) await person.close(window);
-    await expect.poll(() => end, { timeout: 5_000 }).toMatchObject({ status: 0 });
-  };
-  await vi.waitFor(closeAgain, 120_000);
+  // Any such window has come by the time the window names the folder.
+  await vi.waitFor(() => xdotool(display.name, 'search', '--onlyvisible', '--name', 'project'), 60_000);
+  await person.close(await vi.waitFor(onlyWindow, 60_000));
+  expect(await ended).toMatchObject({ status: 0 });
 });
 
 test('without a display npm start says in one sentence how to get one', async () => {

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
@@ -256,3 +257,22 @@ test(
     await application.takePicture('knowledge-seen');
   },
 );
+
+test('a change of project tells of no folder that the window has left', long, async () => {
+  const { application, folder } = await running();
+  const { page, editing, breakAt } = debugging(application);
+  const other = makeFolder({ '.vorn/settings.json': '{ "plugins": { "a.b": { "enabled": false, "config": {} } } }' });
+  // Each change of the project is one of the index settings and of the plugins too.
+  await page.evaluate(async () => {
+    const index = { endpoint: 'http://localhost:9/v1', model: 'words', dimensions: 3, maxIndexBytes: 1 << 20 };
+    await (globalThis as unknown as { vorn: HostApi }).vorn.patchSettings({ 'ai.semanticIndex': index });
+  });
+  await editing.open('wax.js');
+  await breakAt('const wax');
+  const failures: string[] = [];
+  page.on('console', (message) => {
+    if (message.type() === 'error') failures.push(message.text());
+  });
+  for (const next of [other, folder, other, folder]) await application.changeProject(next);
+  expect(failures.filter((text) => text.includes('not chosen by you'))).toEqual([]);
+});

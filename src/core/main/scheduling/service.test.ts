@@ -328,6 +328,17 @@ it('a product enables its task only where nobody has decided', () => {
   expect(service.forgetPlugin('p')).toBe(1);
 });
 
+it('a product enables its task anew after an uninstall that could not be written down at once', () => {
+  const { service, stateOf } = start();
+  service.disable(written(service.enable(request())).key);
+  vi.spyOn(service.journal, 'drop').mockImplementationOnce(() => {
+    throw new Error('EBUSY');
+  });
+  expect(() => service.forgetPlugin('p')).toThrow('EBUSY');
+  expect(service.adoptPregrant(TASK, 10, null)).toBe(true);
+  expect(stateOf()).toEqual([['scheduled', null]]);
+});
+
 describe('two processes', () => {
   it('run a task once, keep each other’s schedules, and take over from a dead one', async () => {
     const [one, two] = [start('one'), start('two')];

@@ -107,6 +107,7 @@ export class PluginScheduleService {
 
   /** Enables a task of the product's own plugin, unless somebody has decided on it before. */
   adoptPregrant(declaration: PluginScheduleDeclaration, intervalMinutes: number, projectKey: string | null): boolean {
+    this.#dropForgotten();
     return this.journal.transact(() => {
       const own = ownProject(declaration, projectKey);
       if (this.journal.all().some((record) => isOf(record, declaration) && record.projectKey === own)) return false;

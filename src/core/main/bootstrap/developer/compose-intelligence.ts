@@ -11,6 +11,7 @@ import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-rea
 import { registerIdeIntelligenceIpc } from '../../ipc/developer/register-intelligence-ipc.ts';
 import { registerIdeKnowledgeIpc } from '../../ipc/developer/register-knowledge-ipc.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
+import { GENERATION_FENCED } from '../../workspace/frame.ts';
 import type { LanguageServicesFeature } from '../compose-language-services.ts';
 import type { HostFeature, HostServices } from '../feature.ts';
 
@@ -45,8 +46,10 @@ export function composeIntelligence(host: HostServices, languages: LanguageServi
   const runtimeConsent = (root: string) => consentsOf(root)['ai.runtimeContext'] ?? 'ask';
   function rootOf(requested: string): string {
     const root = access.workspaceRoot(requested);
-    if (root === null) throw new Error(t('ipcErrors.folderNotAuthorized', { path: requested }));
-    return root;
+    if (root !== null) return root;
+    // The host moves to another project before the window does, which may still ask for the one that it leaves.
+    if (access.mayOpenFolder(requested)) throw new Error(GENERATION_FENCED);
+    throw new Error(t('ipcErrors.folderNotAuthorized', { path: requested }));
   }
   const authorize = (file: string): string => access.assert(file, 'read');
 

@@ -1,5 +1,6 @@
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { startLocalService } from '#test/driver/local-service.ts';
 import { program } from '#test/program.ts';
 import { processesWith } from '#test/driver/processes.ts';
 import { MAX_PENDING_DEBUG_START_ADMISSIONS } from './limits.ts';
@@ -133,6 +134,21 @@ describe.skipIf(process.platform !== 'linux')('a window’s debug manager', { ti
     debug.manager.cancelStart(admission.admissionId);
     await start;
     await vi.waitFor(() => expect(processesWith(debug.root)).toEqual([]), PATIENCE);
+  });
+
+  test('a Stop while the inspector’s port is looked at leaves the program to attach to alone', async () => {
+    const debug = startScriptedManager({}, { adapter: { id: 'js-debug' } });
+    const openInspector = vi.spyOn(process as unknown as { _debugProcess(id: number): void }, '_debugProcess');
+    openInspector.mockReturnValue();
+    onTestFinished(() => openInspector.mockRestore());
+    const { origin, requests } = await startLocalService(async (_path, response) => {
+      await debug.manager.stop(debug.manager.sessions()[0]!.id);
+      response.end('[]');
+    });
+    const attach = debug.start({ type: 'js-debug', request: 'attach', port: new URL(origin).port, processId: 2 ** 30 });
+    await expect(attach).rejects.toThrow();
+    expect(requests).toHaveLength(1);
+    expect(openInspector).not.toHaveBeenCalled();
   });
 
   test('a stop that comes before or with the answer to a step stands; only a plain answer means running', async () => {

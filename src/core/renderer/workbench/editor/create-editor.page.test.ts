@@ -2,7 +2,8 @@ import { redo, undo } from '@codemirror/commands';
 import { LanguageDescription, LanguageSupport, StreamLanguage } from '@codemirror/language';
 import { EditorSelection } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { currentLanguage, setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
 import { openTestEditor, type } from './testing.ts';
@@ -75,6 +76,30 @@ describe('settings', () => {
     expect(editor.indent).toEqual({ useTabs: false, size: 2 });
     expect(editor.view.state.tabSize).toBe(2);
   });
+});
+
+it.each([
+  ['shown', ''],
+  ['hidden', 'none'],
+])('keeps the place of reading of a %s editor when the language of the window changes', async (_, display) => {
+  const { view, applySettings } = openTestEditor({ doc: 'line\n'.repeat(1000) });
+  const frame = (): Promise<unknown> => new Promise((resolve) => requestAnimationFrame(resolve));
+  const first = currentLanguage();
+  onTestFinished(() => setLanguage(first));
+  await frame();
+  view.scrollDOM.scrollTop = 500;
+  await frame();
+  for (const language of ['en', 'ru'] as const) {
+    view.dom.parentElement!.style.display = display;
+    await frame();
+    setLanguage(language);
+    applySettings(DEFAULT_SETTINGS, { type: 'dark' });
+    await frame();
+    view.dom.parentElement!.style.display = '';
+    await frame();
+    await frame();
+    expect(view.scrollDOM.scrollTop).toBe(500);
+  }
 });
 
 it('chooses whole lines by their numbers', () => {

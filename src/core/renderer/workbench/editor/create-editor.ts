@@ -41,7 +41,7 @@ import { lineBreaks, noOddBreaks, setOddBreaks } from './base/text/line-breaks.t
 import { typeAtManyCursors } from './base/text/many-cursors.ts';
 import { typeAboveBlocks } from './base/typing-above-blocks.ts';
 import { navigation } from './base/navigation.ts';
-import { phrases } from './base/phrases.ts';
+import { phrases, updateFeatures } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
 import { textRevisions } from './base/text/text-marks.ts';
@@ -160,7 +160,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
       settings = nextSettings;
       theme = nextTheme;
       if (!alive) return;
-      view.dispatch({ effects: slots.reconfigure(context()) });
+      updateFeatures(view, slots.reconfigure(context()));
       refreshMinimapColors(view);
     },
     setDetectedIndent(indent) {

@@ -32,11 +32,11 @@ export function withoutInspectorNotes(errorOutput: string): string {
 }
 
 /** The configuration as its adapter gets it. For an attach to a Node process by id, it opens that process's inspector. */
-export async function launchForAdapter(launch: AdapterLaunch): Promise<DebugLaunchConfiguration> {
+export async function launchForAdapter(launch: AdapterLaunch, signal: AbortSignal): Promise<DebugLaunchConfiguration> {
   const { adapter, configuration, cwd } = launch;
   switch (adapter.id) {
     case JS_DEBUG_ADAPTER_ID:
-      return forNode(launch);
+      return forNode(launch, signal);
     case BROWSER_DEBUG_ADAPTER_ID:
       return forBrowser(configuration, cwd);
     case 'debugpy':
@@ -52,7 +52,10 @@ export async function launchForAdapter(launch: AdapterLaunch): Promise<DebugLaun
 }
 
 /** js-debug hangs up on any type but its own, and prints the configuration with its environment. */
-async function forNode({ configuration, cwd, launchEnvironment }: AdapterLaunch): Promise<DebugLaunchConfiguration> {
+async function forNode(
+  { configuration, cwd, launchEnvironment }: AdapterLaunch,
+  signal: AbortSignal,
+): Promise<DebugLaunchConfiguration> {
   // Without the folder, breakpoints in the sources of compiled code never hit.
   const common = { __workspaceFolder: cwd, ...configuration, type: 'pwa-node' };
   if (configuration.request === 'launch') {
@@ -64,17 +67,18 @@ async function forNode({ configuration, cwd, launchEnvironment }: AdapterLaunch)
   }
   // With its default, "localhost", the attach hangs.
   const attach = { address: LOOPBACK, port: INSPECTOR_PORT, ...common };
-  if (configuration.processId !== undefined) await openInspector(configuration.processId, Number(attach.port));
+  if (configuration.processId !== undefined) await openInspector(configuration.processId, Number(attach.port), signal);
   return attach;
 }
 
 /** js-debug itself ignores `processId`. */
-async function openInspector(processId: unknown, port: number): Promise<void> {
+async function openInspector(processId: unknown, port: number, signal: AbortSignal): Promise<void> {
   const id = /^[1-9]\d*$/.test(String(processId)) ? Number(processId) : undefined;
   // The host's own inspector would give every program on the machine the host's rights.
   if (id === undefined || id === process.pid) throw new Error(t('debug.processUnreachable', { id: String(processId) }));
   // Then it could not listen there, and another program would be debugged in its place.
   const listening = await inspectedProcess(port);
+  signal.throwIfAborted();
   if (listening !== undefined && listening !== id)
     throw new Error(t('debug.inspectorPortTaken', { id, port, other: listening }));
   try {

@@ -59,6 +59,10 @@ export class DapAdapterStartup {
     return (this.#opening ??= this.#open());
   }
 
+  get signal(): AbortSignal {
+    return this.#stop.signal;
+  }
+
   get takesFurtherConnections(): boolean {
     return this.#port !== undefined;
   }

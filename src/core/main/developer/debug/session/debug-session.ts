@@ -131,7 +131,7 @@ export class DebugSession {
   async start(breakpoints: Iterable<readonly [string, readonly DebugBreakpointRequest[]]>): Promise<void> {
     for (const [filePath, entries] of breakpoints) this.#conversation.breakpoints.set(filePath, entries);
     try {
-      const launch = await launchForAdapter(this.#options);
+      const launch = await launchForAdapter(this.#options, this.#startup.signal);
       const transport = await this.#startup.open();
       if (this.isClosed) throw closedDuringStartup();
       await this.#conversation.begin(transport, launch, this.#state.adapterId);

@@ -96,6 +96,8 @@ export class DebugPanelView implements WorkbenchView {
     if (this.#isDisposed || this.#frame !== 0 || !isOnScreen(this.el)) return;
     this.#frame = requestAnimationFrame(() => {
       this.#frame = 0;
+      // A button that is replaced while it is pressed loses its click.
+      if (this.el.querySelector('button:active, label:active')) return this.refresh();
       const { state, isActive, callStack } = this.#controller;
       const isBetweenStops = isActive && state?.sessionId === this.#drawnStop && callStack.length === 0;
       if (isBetweenStops) this.#cancelHold ??= systemClock.after(STEP_HOLD_MS, () => this.paint());

@@ -42,7 +42,7 @@ describe('the panel', () => {
     const compact = { start: vi.fn(), openConsole: vi.fn(), createLaunchFile: vi.fn() };
     const panel = new DebugPanelView(opened.controller, opened.store, ports, compact);
     opened.ui.onChange.mockImplementation(() => panel.refresh());
-    return { ...opened, ...show(panel), panel, ports };
+    return { ...opened, ...show(panel), panel, ports, compact };
   }
 
   test('keeps over a step what was opened and typed, and reads no expensive scope unasked', async () => {
@@ -159,6 +159,18 @@ describe('the panel', () => {
     panel.paint();
     expect(ports.openFile).toHaveBeenCalledExactlyOnceWith(MAIN, 0);
     expect(texts('.debug-listing')).toEqual(['1 + 1']);
+  });
+
+  test('a button keeps its click when the panel is drawn anew beneath the press', async () => {
+    const { all, store, compact, panel } = openPanel();
+    const [create] = all('.debug-guide button');
+    create?.addEventListener('pointerdown', () => {
+      store.toggle(MAIN, 1);
+      panel.refresh();
+    });
+    await userEvent.click(create!, { delay: 300 });
+    await expect.poll(() => all('.debug-breakpoint')).toHaveLength(1);
+    expect(compact.createLaunchFile).toHaveBeenCalledOnce();
   });
 
   test('a recording shows its size and its chosen step', () => {

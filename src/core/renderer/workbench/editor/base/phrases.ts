@@ -1,4 +1,4 @@
-import { EditorState, type Extension } from '@codemirror/state';
+import { EditorState, type Extension, type StateEffect } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 
@@ -10,6 +10,19 @@ export function phrases(): Extension {
   const known = byLanguage.get(currentLanguage()) ?? translatedPhrases();
   byLanguage.set(currentLanguage(), known);
   return known;
+}
+
+/**
+ * Applies changed features and keeps the place of reading. Drawn anew for other phrases, the view only guesses the
+ * heights of its lines at first, and scrolls once it has measured them.
+ */
+export function updateFeatures(view: EditorView, effects: readonly StateEffect<unknown>[]): void {
+  const update = view.state.update({ effects });
+  const drawnAnew = update.state.facet(EditorState.phrases) !== view.state.facet(EditorState.phrases);
+  // A hidden editor reads as scrolled to the top. The browser brings its position back by itself.
+  const place = drawnAnew && view.scrollDOM.clientHeight > 0 ? view.scrollSnapshot() : null;
+  view.dispatch(update);
+  if (place) view.dispatch({ effects: place });
 }
 
 function translatedPhrases(): Extension {
