@@ -207,6 +207,17 @@ test("a plugin's tab stays with its project", long, async () => {
   await showsQueries();
 });
 
+test('a notebook is still one when its project opens once more', long, async () => {
+  const files = { 'kept.workbook': stored(sum) };
+  const { open, showsCells } = await tabsOf(files);
+  await open('kept.workbook');
+  await showsCells('1 + 1');
+  await openProject(EMPTY);
+  await showsCells();
+  await openProject(files);
+  await showsCells('1 + 1');
+});
+
 test('a drawn file follows a rename with its unsaved text; a save that is never answered leaves it unsaved', async () => {
   const { application, folder, editing, read, save, addRowTo } = await tabsOf(SILENCE);
   const { page } = application;

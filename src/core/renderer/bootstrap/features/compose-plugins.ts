@@ -66,28 +66,30 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     return (first ??= whenPresent());
   };
 
-  /** Until then nobody can tell which plugin shows a file. */
-  let isPlanned = false;
-  const planned = Promise.withResolvers<void>();
-  const markPlanned = (): void => {
-    isPlanned = true;
-    planned.resolve();
-  };
-
-  const openWhenHandlerArrives: WindowPluginHost['openFileWhenHandlerArrives'] = (...request) =>
-    host.current?.openFileWhenHandlerArrives(...request) ?? false;
+  /** Until it settles, nobody can tell which of the project's plugins shows a file. */
+  let planning: Promise<unknown> | undefined;
+  function awaitPlan(plan: Promise<unknown>): void {
+    const latest = plan
+      .catch(() => undefined)
+      .finally(() => {
+        if (planning === latest) planning = undefined;
+      });
+    planning = latest;
+  }
+  const startPlanned = Promise.withResolvers<void>();
+  awaitPlan(startPlanned.promise);
 
   const pluginHost: WindowPluginHost = {
     startup: {
       prepare: async () => {
         const preparation = begin().then((plugins) => plugins?.passes.prepared());
-        return preparation.finally(markPlanned);
+        return preparation.finally(startPlanned.resolve);
       },
       async start() {
         await (await begin())?.passes.start();
         agentsChanged();
       },
-      ended: markPlanned,
+      ended: startPlanned.resolve,
     },
     loaded: () => host.current,
     async activateServiceProviders(ids) {
@@ -109,6 +111,8 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
       mayRun = true;
       const plugins = host.current;
       runBackground('start plugins', plugins?.lifecycle.hasStarted ? () => plugins.passes.reloadAll() : syncEnabled);
+      // The window may leave this project too before its first plugin host has come.
+      awaitPlan(whenPresent().then((loaded) => (mayRun ? loaded?.passes.prepared() : undefined)));
     },
     stageWebPreview: async (context) =>
       (await host.current?.features.ports.agentContext?.stageWebPreview(context)) ?? {
@@ -135,8 +139,10 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     demandFileOpen: (path) => host.current?.demandFileOpen(path),
     openFileWhenHandlerArrives(path, open, undelivered) {
       // Common text is not worth the wait.
-      if (isPlanned || isCommonText(path)) return openWhenHandlerArrives(path, open, undelivered);
-      void planned.promise.then(() => openWhenHandlerArrives(path, open, undelivered) || undelivered());
+      if (!planning || isCommonText(path)) {
+        return host.current?.openFileWhenHandlerArrives(path, open, undelivered) ?? false;
+      }
+      void planning.then(() => pluginHost.openFileWhenHandlerArrives(path, open, undelivered) || undelivered());
       return true;
     },
     activateForMarkdownFence: (language) => host.current?.activateForMarkdownFence(language),
