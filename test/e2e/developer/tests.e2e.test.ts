@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -494,7 +495,8 @@ const UNRULY = String.raw`test('<img src=x> \u001B[31mred', () => {
 
 // The last one: it closes the window.
 test('names and messages are text; a stop, a closed folder and a closed window leave nothing', long, async () => {
-  const name = `helper-${process.pid}`;
+  // Of its own for each try: one that fails leaves its helper running.
+  const name = `helper-${randomUUID()}`;
   const files = {
     'package.json': manifest('jest'),
     'unruly.test.js': UNRULY,

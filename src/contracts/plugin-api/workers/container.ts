@@ -12,6 +12,12 @@ export const PLUGIN_CONTAINER_CODES = Object.freeze({
 } as const);
 export type PluginContainerCode = (typeof PLUGIN_CONTAINER_CODES)[keyof typeof PLUGIN_CONTAINER_CODES];
 
+/** Why an open ends on a machine that is too busy for it. The next one may succeed. */
+export const PLUGIN_CONTAINER_LATE = Object.freeze({
+  start: 'the plugin container did not start in time',
+  session: 'the plugin container did not open the session in time',
+} as const);
+
 export const PLUGIN_CONTAINER_FRAME_LIMITS = Object.freeze({
   /** An entry script, a compute or feature module, or a whole runtime graph. */
   sourceBytes: 16 * 1024 * 1024,

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { PLUGIN_ACTIVATION_DEADLINES } from '#contracts/plugin-api/activation/limits.ts';
 import { IMPLEMENTED_PLUGIN_REF_KINDS } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { PLUGIN_CONTAINER_CODES, PLUGIN_CONTAINER_LATE } from '#contracts/plugin-api/workers/container.ts';
 import { createTestPluginHost, EAGER, type TestCall, type TestPlugin } from './testing.ts';
 
 const never = (): Promise<void> => new Promise(() => undefined);
@@ -190,6 +191,23 @@ test('an agent contribution of a plugin that has failed says so', async () => {
   ]);
   await host.deferred.activateForAgent('broken', 'review');
   await expect(host.deferred.activateForAgent('broken', 'review')).rejects.toThrow('Plugin broken readiness failed');
+});
+
+test.each([
+  [PLUGIN_CONTAINER_LATE.start, 2],
+  ['the package is no longer admitted', 1],
+])('a demand that nobody waits on and that ends with "%s" makes for %i start(s)', async (reason, starts) => {
+  const refuse = (): Promise<void> => {
+    const code = PLUGIN_CONTAINER_CODES.unavailable;
+    window.worker('waiting').transport.onfault?.(code, `${code}: ${reason}`);
+    return never();
+  };
+  const activate = vi.fn<() => unknown>().mockImplementationOnce(refuse);
+  const window = await started([{ id: 'waiting', commands: { go: nothing }, activate }]);
+  void window.host.deferred.activateForEvent(['waiting']);
+  await window.settle();
+  expect(activate).toHaveBeenCalledTimes(starts);
+  expect([window.host.isActive('waiting'), window.host.failures.size]).toEqual(starts > 1 ? [true, 0] : [false, 1]);
 });
 
 test('an unattended demand that keeps meeting moved facts is reported once, and the plugin goes on waiting', async () => {

@@ -8,7 +8,7 @@ import { standardLanguageId } from '#core/shared/lsp/language-ids.ts';
 import type { PluginActivationHold } from '#core/shared/plugin-api/activation/provider-choice.ts';
 import { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
-import type { PluginEntry, PluginFailures } from './activation/contract.ts';
+import { isLatePluginStart, type PluginEntry, type PluginFailures } from './activation/contract.ts';
 import { DeferredActivation } from './activation/deferred/deferred-activation.ts';
 import * as moments from './activation/deferred/moments.ts';
 import { PluginEventRouter } from './activation/event-router.ts';
@@ -82,6 +82,7 @@ export class PluginHost {
       runtimes,
       now,
       hasFailed: (id) => failures.has(id),
+      forgetLateStart: (id) => isLatePluginStart(failures.get(id)) && failures.delete(id),
       dependencyFailed: (id, message) => {
         passes.dependencyFailed(id, message);
         internals.notify(t('plugins.activationFailed', { id, error: message }), true);

@@ -46,8 +46,10 @@ async function panelsOf(sample: string, ...project: Parameters<typeof openProjec
     /** Once more when a project that has only just opened closes it. */
     async open(title: string): Promise<void> {
       const item = page.locator('.activity-flyout-item', { hasText: title });
-      const isOpen = async (): Promise<boolean> => {
-        if ((await item.locator('.active').count()) > 0) return panel.isVisible();
+      // Or what the panels say instead.
+      const isOpen = async (): Promise<boolean | string[]> => {
+        if ((await item.locator('.active').count()) > 0)
+          return (await panel.isVisible()) || page.locator('.panel-body').allTextContents();
         await page.locator('.activity-group', { hasText: sample }).hover(patience);
         await item.click(patience);
         return false;

@@ -24,6 +24,8 @@ export interface DemandPorts {
   >;
   now(): number;
   hasFailed(id: string): boolean;
+  /** Forgets a failure that only says how busy the machine was. False for any other. */
+  forgetLateStart(id: string): boolean;
   /** It can't start, because a provider that it needs has not. */
   dependencyFailed(id: string, message: string): void;
   replan?(): Promise<unknown>;
@@ -48,7 +50,10 @@ export function providerFailure(providerId: string): string {
   return `Plugin ${providerId} readiness failed`;
 }
 
-/** With nobody waiting, it is tried a few times, under a new plan when the declarations have moved. */
+/**
+ * With nobody waiting, it is tried a few times: under a new plan when the declarations have moved, and again when the
+ * machine was too busy for the start. A tab of the last session would otherwise stay away.
+ */
 export async function demandPluginActivation(
   pluginId: string,
   state: DemandState,
@@ -70,9 +75,10 @@ export async function demandPluginActivation(
       if (!isPluginActivationFactsMoved(error)) throw error;
       factsMoved = true;
     }
-    const isDecided = runtimes.hasActive(pluginId) || ports.hasFailed(pluginId) || !plan.entry(pluginId);
-    if (isDecided || !lifecycle.isLive(generation)) return;
-    if (attempt >= UNATTENDED_ACTIVATION_ATTEMPTS || isOver()) break;
+    if (runtimes.hasActive(pluginId) || !plan.entry(pluginId) || !lifecycle.isLive(generation)) return;
+    const isLast = attempt >= UNATTENDED_ACTIVATION_ATTEMPTS || isOver();
+    if (ports.hasFailed(pluginId) && (isLast || !ports.forgetLateStart(pluginId))) return;
+    if (isLast) break;
     // A plan that can't be made now shows in the next attempt.
     if (factsMoved) await ports.replan?.().catch(() => undefined);
     if (isOver()) break;

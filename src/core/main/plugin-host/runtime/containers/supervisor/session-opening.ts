@@ -1,4 +1,5 @@
 import { isPluginContainerControlFromWorkbench } from '#contracts/plugin-api/workers/container-messages.ts';
+import { PLUGIN_CONTAINER_LATE } from '#contracts/plugin-api/workers/container.ts';
 import type { Port } from '#contracts/shared/shell/index.ts';
 import { PluginMainLanePort } from '../../broker/main-lane-port.ts';
 import { PluginMainSessionRouter } from '../../broker/router.ts';
@@ -67,8 +68,7 @@ export async function openPluginContainerSession(
     ...forLoader,
   ]);
   forLoader.length = 0;
-  const late = (): OpenRefusal =>
-    new OpenRefusal('unavailable', 'the plugin container did not open the session in time');
+  const late = (): OpenRefusal => new OpenRefusal('unavailable', PLUGIN_CONTAINER_LATE.session);
   await withContainerOpenTimeout(clock, readyTimeoutMs, opened, late);
   if (session.ended) throw new OpenRefusal('gone', session.terminalReason ?? 'the container is gone');
   assertPluginContainerPlacementCurrent(request.placement, workbench);

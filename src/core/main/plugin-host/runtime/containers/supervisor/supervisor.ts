@@ -3,6 +3,7 @@ import type {
   PluginContainerOpenAnswer,
   PluginContainerUsage,
 } from '#contracts/plugin-api/workers/container-reports.ts';
+import { PLUGIN_CONTAINER_LATE } from '#contracts/plugin-api/workers/container.ts';
 import { latestPluginDeadline } from '#contracts/plugin-api/workers/lanes/call-flights.ts';
 import { PluginContainerAdmissions, type PluginContainerAdmission } from './admissions.ts';
 import type {
@@ -58,7 +59,7 @@ export class PluginContainerSupervisor {
       const source = await request.readSource();
       assertPluginContainerPlacementCurrent(placement, workbench);
       if (!source) throw new OpenRefusal('sourceRefused', 'the package entry file is missing');
-      const pid = await this.#ready(domain, this.#readyTimeoutMs, 'the plugin container did not start in time');
+      const pid = await this.#ready(domain, this.#readyTimeoutMs, PLUGIN_CONTAINER_LATE.start);
       if (session.ended) throw new OpenRefusal('gone', 'the container is gone');
       assertPluginContainerPlacementCurrent(placement, workbench);
       this.#proveIsolation(domain, workbench);

@@ -6,7 +6,7 @@ import {
   selectedCompletion,
   startCompletion,
 } from '@codemirror/autocomplete';
-import { ensureSyntaxTree, language } from '@codemirror/language';
+import { forceParsing, language } from '@codemirror/language';
 import { EditorState, StateEffect } from '@codemirror/state';
 import { runScopeHandlers } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
@@ -115,8 +115,9 @@ test('items are matched by their filter text, from where their own range begins'
 test('a name that the grammar knows too is listed once; an incomplete list is asked for again', async () => {
   const { editor, asked } = await completing('/w/a.ts', 'let zebra, zebu;\n', [{ label: 'zebra' }], true);
   await expect.poll(() => editor.view.state.facet(language)).not.toBeNull();
-  ensureSyntaxTree(editor.view.state, editor.view.state.doc.length, 60_000);
   type(editor, 'ze');
+  // On a busy machine the grammar gives up after a few milliseconds and reads on later than the list is made.
+  forceParsing(editor.view, editor.view.state.doc.length, 60_000);
   await expect.poll(() => labels(editor).toSorted()).toEqual(['zebra', 'zebu']);
   type(editor, 'b');
   await expect.poll(() => asked().length).toBe(2);
