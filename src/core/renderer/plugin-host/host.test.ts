@@ -68,6 +68,18 @@ test.each(['provider', 'consumer'])(
   },
 );
 
+test('what a failed plugin declares does not come back for a moment with each listing', async () => {
+  const { host, settle } = await started([
+    { id: 'broken', manifest: EAGER, activate: fail },
+    { id: 'sound', manifest: EAGER },
+  ]);
+  const declared: string[][] = [];
+  host.features.join({ syncDeclared: (entries) => declared.push(entries.map(({ id }) => id)) });
+  await host.syncEnabled();
+  await settle();
+  expect(declared).toEqual([['sound'], ['sound']]);
+});
+
 test.each(['activate', 'ready', 'deactivate'] as const)(
   'a plugin that hangs in %s holds up neither the others nor the stop',
   async (hook) => {

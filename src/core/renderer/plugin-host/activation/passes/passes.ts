@@ -253,7 +253,7 @@ export class PluginActivationPasses {
       await runtimes.releaseUnowned(listed.entries, []);
       return {};
     }
-    chrome.sync(deferred.withHeld(ordered));
+    chrome.prune();
     const eager = only === undefined ? deferred.eager() : deferred.plan.withDependencies([only]);
     return { completion: this.#activationCompletion(listed.entries, eager) };
   }
