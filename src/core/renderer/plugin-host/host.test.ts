@@ -252,6 +252,25 @@ test('a drained plugin can’t be started, and runs again when it is released', 
   expect(history).toEqual(['start notes', 'stop notes', 'start notes']);
 });
 
+test.each([
+  ['stays off', true, ['start notes', 'stop notes']],
+  ['goes on when the switch fails', false, ['start notes', 'stop notes', 'start notes']],
+])('a plugin that is still asked for while it is switched off %s', async (_outcome, succeeds, expected) => {
+  const plugin: TestPlugin = { id: 'notes', manifest: { activationEvents: ['onAgent:review'] } };
+  const { host, history, notices, settle } = await started([plugin]);
+  await host.deferred.activateForAgent('notes', 'review');
+  const switched = host.stoppedDuring('notes', async () => {
+    await host.deferred.activate('notes');
+    expect(history).toEqual(['start notes', 'stop notes']);
+    if (!succeeds) fail();
+    Object.assign(plugin, { enabled: false });
+    await host.syncEnabled();
+  });
+  expect(await switched.then(nothing, String)).toBe(succeeds ? undefined : 'Error: broken');
+  await settle();
+  expect([history, notices]).toEqual([expected, []]);
+});
+
 test('a plugin that comes back with a failing ready hook is reported as failed', async () => {
   let isBroken = false;
   const ready = (): void => {

@@ -137,9 +137,18 @@ export class PluginHost {
     return this.passes.syncEnabled();
   }
 
-  deactivate(pluginId: string): Promise<void> {
-    this.runtimes.abortStarting(pluginId);
-    return this.enqueueLifecycle(() => this.runtimes.deactivate(pluginId));
+  /**
+   * Stops the plugin, and lets nothing start it until `change` has settled: an agent's task that has lost it asks for it
+   * again at once. It goes on if it may still run.
+   */
+  async stoppedDuring(pluginId: string, change: () => Promise<void>): Promise<void> {
+    const notice = { opId: `switch-off:${pluginId}`, order: [pluginId] };
+    await this.quiesce({ ...notice, phase: 'draining' });
+    try {
+      await change();
+    } finally {
+      await this.quiesce({ ...notice, phase: 'released' });
+    }
   }
 
   /** Runs alone, after the lifecycle work that is queued. */

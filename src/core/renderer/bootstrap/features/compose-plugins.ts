@@ -159,7 +159,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     getFailure: (id) => host.current?.getFailure(id) ?? host.current?.runtimes.endReason(id),
     getHoldReason: (id) => host.current?.getHoldReason(id),
     reload: async (id) => host.current?.reload(id),
-    deactivate: async (id) => host.current?.deactivate(id),
+    stoppedDuring: (id, change) => host.current?.stoppedDuring(id, change) ?? change(),
     syncEnabled,
     switchEnabled,
     getSetting: (id, key, fallback) => host.current?.getSetting(id, key, fallback) ?? fallback,

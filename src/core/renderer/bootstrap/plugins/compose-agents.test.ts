@@ -50,7 +50,7 @@ test('a call to a waiting plugin starts it, and what it offers outlasts its work
   const told = worker('user').received.filter(({ type }) => type === 'agent-contributions');
   expect(told.at(-1)?.['contributions']).toContain('"generation":2');
 
-  void host.deactivate('maker');
+  void host.runtimes.deactivate('maker');
   await settle();
   expect(rows()).toEqual(['user/fix', 'maker/find']);
   expect(contributions.isActionAvailable('user/fix')).toBe(true);

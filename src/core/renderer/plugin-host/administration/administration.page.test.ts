@@ -36,7 +36,7 @@ async function openPane(entries: PluginPackageEntry[]) {
     getHoldReason: () => undefined,
     retainedDocumentSummaries: vi.fn((): object[] => []),
     reload: vi.fn(),
-    deactivate: vi.fn(),
+    stoppedDuring: vi.fn((_id: string, change: () => Promise<unknown>) => change()),
     switchEnabled: (change: () => Promise<unknown>) => change(),
   };
   const [notify, openCapacity] = [vi.fn(), vi.fn()];
@@ -80,13 +80,13 @@ test('the button that lists anew keeps the keyboard meanwhile', async () => {
   await expect.element(button('Refresh')).not.toHaveAttribute('aria-disabled');
 });
 
-test('a switch that fails goes back and restarts its plugin; a refusal for capacity opens that view', async () => {
+test('a switch that fails goes back; a refusal for capacity opens that view', async () => {
   const { api, host, notify, openCapacity } = await openPane([entry('notes')]);
   api.pluginsSetEnabled.mockRejectedValueOnce(new Error('a window stayed silent'));
   await page.getByRole('switch').click();
   await expect.poll(() => notify.mock.calls).toEqual([['a window stayed silent', true]]);
   await expect.element(page.getByRole('switch')).toBeChecked();
-  expect(host.reload).toHaveBeenCalledWith('notes');
+  expect(host.stoppedDuring).toHaveBeenCalledWith('notes', expect.any(Function));
   host.getFailure.mockReturnValue('plugin_container_capacity_exceeded: all are in use');
   await button('Reload').click();
   await expect.poll(() => openCapacity.mock.calls.length).toBe(1);

@@ -41,7 +41,8 @@ export interface AdministeredPlugins extends PluginSettingStore, RetainedDocumen
   getFailure(pluginId: string): string | undefined;
   getHoldReason(pluginId: string): string | undefined;
   reload(pluginId: string): Promise<void>;
-  deactivate(pluginId: string): Promise<void>;
+  /** The plugin is stopped while `change` runs, and goes on if it may still run. */
+  stoppedDuring(pluginId: string, change: () => Promise<void>): Promise<void>;
   syncEnabled(): Promise<void>;
   /** Runs what switches plugins on or off, then starts and stops them, once. */
   switchEnabled(change: () => Promise<unknown>): Promise<void>;

@@ -94,13 +94,8 @@ export class PluginsPane {
   async setEnabled(entry: PluginPackageEntry, enabled: boolean): Promise<void> {
     if (!isPluginActivationCandidate(entry)) return;
     const { api, host } = this.#ports;
-    try {
-      if (!enabled) await host.deactivate(entry.id);
-      await host.switchEnabled(() => api.pluginsSetEnabled(entry.id, enabled));
-    } catch (error) {
-      if (!enabled) await host.reload(entry.id);
-      throw error;
-    }
+    const change = (): Promise<void> => host.switchEnabled(() => api.pluginsSetEnabled(entry.id, enabled));
+    await (enabled ? change() : host.stoppedDuring(entry.id, change));
     await this.refreshAfterChange();
     if (enabled) this.#showCapacityOnRefusal(entry.id);
   }
