@@ -94,13 +94,18 @@ export class PluginManagerListing extends PluginManagerAdmission {
     return await this.packageListing.adoptedCatalogue((entries) => this.declarations.adopt(entries), progress);
   }
 
-  /** For the person: every package with its admission, so that it says why it can't run, and with its tags. */
+  /**
+   * For the person: every package with its admission, so that it says why it can't run, and with its tags.
+   * Switches that come quickly one after the other only delay it.
+   */
   async describe(): Promise<Entries> {
-    const declared = new Map((await this.catalogue()).map((entry) => [entry.id, entry]));
-    return (await this.list()).map((entry) => {
-      const { declarationTag, installationTag, manifest = null } = declared.get(entry.id) ?? {};
-      const tags = { ...(declarationTag && { declarationTag }), ...(installationTag && { installationTag }) };
-      return { ...entry, ...tags, manifest: entry.manifest ?? manifest };
+    return await this.packageListing.untilUnmoved(async () => {
+      const declared = new Map((await this.catalogue()).map((entry) => [entry.id, entry]));
+      return (await this.list()).map((entry) => {
+        const { declarationTag, installationTag, manifest = null } = declared.get(entry.id) ?? {};
+        const tags = { ...(declarationTag && { declarationTag }), ...(installationTag && { installationTag }) };
+        return { ...entry, ...tags, manifest: entry.manifest ?? manifest };
+      });
     });
   }
 

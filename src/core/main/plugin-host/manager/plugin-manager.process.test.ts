@@ -57,6 +57,20 @@ describe('listing', () => {
     expect(await api.pluginsList()).toMatchObject([{ id: 'notes', enabled: true }]);
   });
 
+  it('lists the plugins for the person however many switches come meanwhile', async () => {
+    const { api, host, page, pluginHost } = await startPluginTestHost({ notes: {} });
+    const { manager } = await pluginHost();
+    let switches = 0;
+    const entry = manager.entry.bind(manager);
+    vi.spyOn(manager, 'entry').mockImplementation((id, builtin) => {
+      const listed = entry(id, builtin);
+      if (switches < 5) host.contexts.run(page, () => host.settings.setPluginEnabled(id, ++switches % 2 === 1));
+      return listed;
+    });
+    expect(await api.pluginsList()).toMatchObject([{ id: 'notes', enabled: true }]);
+    expect(switches).toBe(5);
+  });
+
   it('gives a bearer only to what is on and admitted, and says why the rest is blocked', async () => {
     const { api, host } = await startPluginTestHost({ notes: {}, off: {}, old: { api: 1 } });
     placePlugin(host.userDataDirectory, 'linked', {}, 'import "node:fs";');

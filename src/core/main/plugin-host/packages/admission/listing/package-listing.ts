@@ -38,7 +38,6 @@ interface Flight {
   answered: boolean;
 }
 
-/** A person's switches come more slowly than three listings. */
 const MOVED_CATALOGUE_ATTEMPTS = 3;
 const MOVED_CAPTURE_REFUSALS: readonly string[] = [ACTIVATION_FACTS_FENCED, 'plugin_declaration_stale'];
 
@@ -78,15 +77,22 @@ export class PluginPackageListing {
   }
 
   /** A catalogue that `adopt` has accepted. One that raced a switch is read again. */
-  async adoptedCatalogue(adopt: (entries: Entries) => unknown, progress?: Progress): Promise<Entries> {
+  adoptedCatalogue(adopt: (entries: Entries) => unknown, progress?: Progress): Promise<Entries> {
+    return this.untilUnmoved(async () => {
+      const entries = await this.catalogue(progress);
+      await adopt(entries);
+      return entries;
+    }, MOVED_CATALOGUE_ATTEMPTS);
+  }
+
+  /** Reads again what raced a switch. A refusal that no switch explains is final. */
+  async untilUnmoved<Value>(read: () => Promise<Value>, attempts = Infinity): Promise<Value> {
     for (let attempt = 1; ; attempt += 1) {
       const key = this.#ports.captureKey();
       try {
-        const entries = await this.catalogue(progress);
-        await adopt(entries);
-        return entries;
+        return await read();
       } catch (error) {
-        if (!hasMoved(error) || attempt >= MOVED_CATALOGUE_ATTEMPTS || this.#ports.captureKey() === key) throw error;
+        if (!hasMoved(error) || attempt >= attempts || this.#ports.captureKey() === key) throw error;
       }
     }
   }
