@@ -216,8 +216,8 @@ test("a program holds none of the host's descriptors, and its whole tree ends wi
   const script = `${ATTEMPT}
     const links = fs.readdirSync('/proc/self/fd').map((fd) => attempt(() => fs.readlinkSync('/proc/self/fd/' + fd)));
     console.log(links.filter((link) => link.includes('ptmx') || link.startsWith('/dev/pts')).length);
-    require('node:child_process').spawn('/usr/bin/sleep', ['4711'], { detached: true, stdio: 'ignore' }).unref();
     fs.writeFileSync('made.txt', 'so far');
+    require('node:child_process').spawn('/usr/bin/sleep', ['4711'], { detached: true, stdio: 'ignore' }).unref();
     setInterval(() => {}, 1000);`;
   // Like the end of a terminal, which a library opened without a thought for later programs.
   const terminal = openSync('/dev/ptmx', 'r+');
