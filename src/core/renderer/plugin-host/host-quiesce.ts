@@ -34,7 +34,8 @@ export function createPluginQuiesce({ runtimes, passes, deferred, failures }: Pl
     return report;
   }
 
-  async function release({ opId, order, committed }: PluginQuiesceNotice): Promise<PluginWindowReport> {
+  async function release(notice: PluginQuiesceNotice, isListed: boolean): Promise<PluginWindowReport> {
+    const { opId, order, committed } = notice;
     const held = drained.get(opId) ?? new Map<string, boolean>();
     drained.delete(opId);
     for (const id of held.keys()) {
@@ -42,15 +43,16 @@ export function createPluginQuiesce({ runtimes, passes, deferred, failures }: Pl
       // What has failed was another package, or had other permissions.
       if (committed) failures.delete(id);
     }
-    await passes.syncEnabled();
+    if (!isListed || order.some((id) => deferred.plan.entry(id))) await passes.syncEnabled();
     const resumed = order.filter((id) => held.get(id) && deferred.plan.entry(id));
     await deferred.activateForEvent(resumed);
     const reported = order.filter((id) => resumed.includes(id) || runtimes.hasActive(id) || failures.has(id));
     return Object.fromEntries(reported.map((id) => [id, runtimes.isSound(id) ? 'ready' : 'failed'] as const));
   }
 
-  return async (notice: PluginQuiesceNotice): Promise<PluginWindowReport> => {
+  /** `isListed`: the change has listed the plugins, so only one that may still run needs another plan. */
+  return async (notice: PluginQuiesceNotice, isListed = false): Promise<PluginWindowReport> => {
     if (notice.phase === 'presence') return presence(notice.order);
-    return notice.phase === 'draining' ? drain(notice) : release(notice);
+    return notice.phase === 'draining' ? drain(notice) : release(notice, isListed);
   };
 }

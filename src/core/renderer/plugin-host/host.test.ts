@@ -205,21 +205,49 @@ test('an agent contribution of a plugin that has failed says so', async () => {
   await expect(host.deferred.activateForAgent('broken', 'review')).rejects.toThrow('Plugin broken readiness failed');
 });
 
-test.each([
-  [PLUGIN_CONTAINER_LATE.start, 2],
-  ['the package is no longer admitted', 1],
-])('a demand that nobody waits on and that ends with "%s" makes for %i start(s)', async (reason, starts) => {
+/** A window whose plugin "waiting" is refused its container, that many times. */
+async function refusing(times: number, reason: string = PLUGIN_CONTAINER_LATE.start, plugin?: Partial<TestPlugin>) {
+  const activate = vi.fn<() => unknown>();
+  const window = createTestPluginHost([{ id: 'waiting', commands: { go: nothing }, activate, ...plugin }]);
   const refuse = (): Promise<void> => {
     const code = PLUGIN_CONTAINER_CODES.unavailable;
     window.worker('waiting').transport.onfault?.(code, `${code}: ${reason}`);
     return never();
   };
-  const activate = vi.fn<() => unknown>().mockImplementationOnce(refuse);
-  const window = await started([{ id: 'waiting', commands: { go: nothing }, activate }]);
-  void window.host.deferred.activateForEvent(['waiting']);
-  await window.settle();
-  expect(activate).toHaveBeenCalledTimes(starts);
-  expect([window.host.isActive('waiting'), window.host.failures.size]).toEqual(starts > 1 ? [true, 0] : [false, 1]);
+  for (let time = 0; time < times; time++) activate.mockImplementationOnce(refuse);
+  void window.host.passes.start();
+  await window.host.passes.prepared();
+  return { ...window, activate };
+}
+
+test.each([
+  [PLUGIN_CONTAINER_LATE.start, 1, { starts: 2, told: 0 }],
+  [PLUGIN_CONTAINER_LATE.session, 3, { starts: 3, told: 1 }],
+  ['the package is no longer admitted', 1, { starts: 1, told: 1 }],
+])('demands that nobody waits on and that meet "%s" %i time(s) make for %o', async (reason, times, expected) => {
+  const { host, activate, notices, settle } = await refusing(times, reason);
+  for (let demand = 0; demand < 2; demand++) void host.deferred.activateForEvent(['waiting']);
+  await settle();
+  expect({ starts: activate.mock.calls.length, told: notices.length }).toEqual(expected);
+  expect([host.isActive('waiting'), host.failures.size]).toEqual(expected.told === 0 ? [true, 0] : [false, 1]);
+});
+
+test('a late start with the window is told at once, unless a tab of the session has it tried again', async () => {
+  const alone = await refusing(1, undefined, { manifest: EAGER });
+  await alone.settle();
+  expect([alone.notices.length, alone.host.isActive('waiting')]).toEqual([1, false]);
+  const wanted = await refusing(1, undefined, { manifest: EAGER });
+  void wanted.host.deferred.activateForEvent(['waiting']);
+  await wanted.settle();
+  expect([wanted.notices.length, wanted.host.isActive('waiting')]).toEqual([0, true]);
+});
+
+test('whoever runs a command hears that its plugin came too late, also when that is tried again', async () => {
+  const { host, history, notices, settle } = await refusing(1);
+  void host.deferred.activateForEvent(['waiting']);
+  host.executeCommand('go');
+  await settle();
+  expect([history, notices.length]).toEqual([['start waiting', 'start waiting'], 1]);
 });
 
 test('an unattended demand that keeps meeting moved facts is reported once, and the plugin goes on waiting', async () => {
@@ -257,8 +285,9 @@ test.each([
   ['goes on when the switch fails', false, ['start notes', 'stop notes', 'start notes']],
 ])('a plugin that is still asked for while it is switched off %s', async (_outcome, succeeds, expected) => {
   const plugin: TestPlugin = { id: 'notes', manifest: { activationEvents: ['onAgent:review'] } };
-  const { host, history, notices, settle } = await started([plugin]);
+  const { host, api, history, notices, settle } = await started([plugin]);
   await host.deferred.activateForAgent('notes', 'review');
+  const listed = vi.spyOn(api, 'pluginsRuntimeList');
   const switched = host.stoppedDuring('notes', async () => {
     await host.deferred.activate('notes');
     expect(history).toEqual(['start notes', 'stop notes']);
@@ -269,6 +298,7 @@ test.each([
   expect(await switched.then(nothing, String)).toBe(succeeds ? undefined : 'Error: broken');
   await settle();
   expect([history, notices]).toEqual([expected, []]);
+  expect(listed).toHaveBeenCalledOnce();
 });
 
 test('a plugin that comes back with a failing ready hook is reported as failed', async () => {

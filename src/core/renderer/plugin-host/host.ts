@@ -71,6 +71,7 @@ export class PluginHost {
     const shared = { ...options, features, failures, selections, lifecycle, contributions };
     const runtimes = (this.runtimes = new PluginRuntimeManager({
       ...shared,
+      mayTryAgain: (pluginId) => deferred.mayTryAgain(pluginId),
       endedByItself: (pluginId, needsListing) => {
         deferred.waitAgain(pluginId);
         if (needsListing) passes.syncInBackground();
@@ -83,6 +84,7 @@ export class PluginHost {
       now,
       hasFailed: (id) => failures.has(id),
       forgetLateStart: (id) => isLatePluginStart(failures.get(id)) && failures.delete(id),
+      tellFailure: (id) => runtimes.activations.tellFailure(id),
       dependencyFailed: (id, message) => {
         passes.dependencyFailed(id, message);
         internals.notify(t('plugins.activationFailed', { id, error: message }), true);
@@ -139,7 +141,7 @@ export class PluginHost {
 
   /**
    * Stops the plugin, and lets nothing start it until `change` has settled: an agent's task that has lost it asks for it
-   * again at once. It goes on if it may still run.
+   * again at once. It goes on if it may still run. `change` lists the plugins anew itself.
    */
   async stoppedDuring(pluginId: string, change: () => Promise<void>): Promise<void> {
     const notice = { opId: `switch-off:${pluginId}`, order: [pluginId] };
@@ -147,7 +149,7 @@ export class PluginHost {
     try {
       await change();
     } finally {
-      await this.quiesce({ ...notice, phase: 'released' });
+      await this.quiesce({ ...notice, phase: 'released' }, true);
     }
   }
 

@@ -19,6 +19,8 @@ import { createPendingFirstEvents, type PendingFirstEvents, type PluginFirstEven
 export interface DeferredActivationPorts extends DemandPorts {
   /** The plugin waits for something, mostly the person's choice. `resume` repeats the request that met the hold. */
   actionHeld(pluginId: string, hold: PluginActivationHold, interactive: boolean, resume: () => Promise<void>): void;
+  /** Tells of the plugin's last failure, unless that has been done. */
+  tellFailure(id: string): void;
   /** Which of these plugins declares the handler that a path goes to. */
   fileOwnerAmong(entries: readonly PluginEntry[], path: string): string | null;
 }
@@ -136,8 +138,22 @@ export class DeferredActivation {
       }));
   }
 
-  activate(pluginId: string, priority: PluginActivationPriority = 'foreground', unattended = false): Promise<void> {
-    return demandPluginActivation(pluginId, this.#state, priority, unattended);
+  async activate(
+    pluginId: string,
+    priority: PluginActivationPriority = 'foreground',
+    unattended = false,
+  ): Promise<void> {
+    try {
+      await demandPluginActivation(pluginId, this.#state, priority, unattended);
+    } finally {
+      const isWanted = this.plan.entry(pluginId) && !this.#ports.lifecycle.isDisposed;
+      if (unattended && isWanted) this.#ports.tellFailure(pluginId);
+    }
+  }
+
+  /** A demand is under way that tries a late start again, and tells of the last one itself. */
+  mayTryAgain(pluginId: string): boolean {
+    return this.#state.demanded.get(pluginId)?.unattended === true;
   }
 
   /** For an event that nobody waits on. A held plugin stays held. */

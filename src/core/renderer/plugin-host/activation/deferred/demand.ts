@@ -36,6 +36,8 @@ export interface Demand {
   /** Its unit on the lifecycle's queue. */
   readonly unit: Promise<unknown>;
   readonly completion: Promise<void>;
+  /** Nobody waits for this very try. */
+  unattended: boolean;
 }
 
 export interface DemandState {
@@ -102,6 +104,7 @@ function runDemandedActivation(
   const generation = lifecycle.currentGeneration;
   const chain = plan.withDependencies([pluginId]);
   const demand = demanded.get(pluginId) ?? start();
+  demand.unattended &&= unattended;
   if (priority === 'foreground') {
     for (const entry of chain) runtimes.promotePreparation(entry, generation);
     if (unattended) lifecycle.promote(demand.unit);
@@ -143,7 +146,7 @@ function runDemandedActivation(
       });
       if (line !== null && runtimes.hasActive(pluginId)) console.info(line);
     });
-    const started = { unit, completion };
+    const started = { unit, completion, unattended };
     demanded.set(pluginId, started);
     return started;
   }

@@ -4,6 +4,7 @@ import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts
 import { canExecutePlugin, isPluginCodePending } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import {
+  isLatePluginStart,
   isPluginActivationFactsMoved,
   type PluginActivationPriority,
   type PluginEntry,
@@ -32,6 +33,8 @@ export interface PluginActivationTerms {
 export interface PluginRuntimeActivationPorts extends PluginCodeAdmissionPorts {
   readonly failures: PluginFailures;
   hasActive(id: string): boolean;
+  /** Whether a start that came too late may be tried again. Whoever does that calls `tellFailure` in the end. */
+  mayTryAgain(id: string): boolean;
   /** Starts the worker, which takes over `release`, and settles when its activation has ended. */
   activate(
     entry: PluginEntry,
@@ -59,6 +62,8 @@ export class PluginRuntimeActivations {
   readonly #activating = new Map<Promise<void>, string>();
   /** Entries whose principal came from an admission here, and not with the listing. */
   readonly #admitted = new WeakSet<PluginEntry>();
+  /** The failures that no notice has told yet, by plugin. */
+  readonly #untold = new Map<string, string>();
 
   constructor(ports: PluginRuntimeActivationPorts) {
     this.#ports = ports;
@@ -123,6 +128,12 @@ export class PluginRuntimeActivations {
       this.#failed(entry, generation, error, row);
       return null;
     }
+  }
+
+  tellFailure(id: string): void {
+    const text = this.#untold.get(id);
+    this.#untold.delete(id);
+    if (text !== undefined) this.#ports.notify(id, text);
   }
 
   promotePreparation(entry: PluginEntry, generation: number): void {
@@ -199,6 +210,7 @@ export class PluginRuntimeActivations {
       this.#pending.set(principalKey(entry.principal), flight);
       await ports.activate(entry, generation, release, terms);
       if (ports.hasActive(entry.id)) {
+        this.#untold.delete(entry.id);
         if (ports.isLive(generation)) ports.failures.delete(entry.id);
       } else if (row) {
         row.adopted = false;
@@ -226,6 +238,8 @@ export class PluginRuntimeActivations {
     ports.report(id, error);
     ports.failures.set(id, text);
     // A change of the project, say, meets an open view's plugin: the plan that follows starts it.
-    if (!isPluginActivationFactsMoved(text)) ports.notify(id, text);
+    if (isPluginActivationFactsMoved(text)) return;
+    this.#untold.set(id, text);
+    if (!isLatePluginStart(text) || !ports.mayTryAgain(id)) this.tellFailure(id);
   }
 }

@@ -23,6 +23,8 @@ import { readWorkspaceAccess } from './workspace-access.ts';
 export interface PluginRuntimeManagerOptions extends PluginWorkerFactoryPorts {
   readonly lifecycle: PluginLifecycleCoordinator;
   readonly failures: PluginFailures;
+  /** Whether a start of the plugin that came too late may be tried again. */
+  mayTryAgain(pluginId: string): boolean;
   /** A generation has ended by itself. `needsListing`: only a new listing gives the plugin a principal again. */
   endedByItself(pluginId: string, needsListing: boolean): void;
 }
@@ -71,6 +73,7 @@ export class PluginRuntimeManager {
     const effects = {
       clock,
       hasActive: (id: string) => this.hasActive(id),
+      mayTryAgain: (id: string) => options.mayTryAgain(id),
       release: (principal: string) => () => this.#releaseUnheld(principal),
       activate: (entry: PluginEntry, generation: number, _release: PrincipalRelease, terms: PluginActivationTerms) =>
         this.#activateWorker(entry, generation, terms),
