@@ -50,7 +50,7 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
   const chrome = new PluginChromeSync({
     runCommand,
     syncCommandTitles: (list) => void (titles = list),
-    syncDeclared: (list) => docks.sidePanels.syncDeclared(list),
+    syncDeclared: (list) => docks.sidePanels.syncDeclared(list, tabs.session.isLeaving),
     syncToolbar: (list) => toolbar.syncToolbar(list),
     syncThemes: (list) => themes.sync(list),
     syncLanguages(list) {
