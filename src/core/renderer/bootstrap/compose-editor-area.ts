@@ -50,6 +50,7 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     waitlist: new FileHandlerWaitlist(),
     allTabs: () => tabs.groups.allTabs().map(({ tab }) => tab),
     requestClose: (tabId) => void tabs.closing.request(tabId),
+    areHandlersEnding: () => pluginHost()?.isSuspended ?? false,
     openHandledFile: (...values) => features.ports.openHandledFile(...values),
     openFileWhenHandlerArrives: (...values) => pluginHost()?.openFileWhenHandlerArrives(...values) ?? false,
   });
