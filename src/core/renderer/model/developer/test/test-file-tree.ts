@@ -1,5 +1,7 @@
+import { MAX_TEST_NAME_CHARS } from '#contracts/shared/developer/test/limits.ts';
 import type { DiscoveredTestFile } from '#contracts/shared/developer/test/requests.ts';
 import type { TestResultNode, TestRunResult } from '#contracts/shared/developer/test/results.ts';
+import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
 import type { TestCandidate } from '#core/shared/developer/test/go-candidates.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import type { TestNodeState, TestTreeNode } from './contract.ts';
@@ -8,6 +10,8 @@ import type { TestOutcome } from './test-batch-outcome.ts';
 export interface TestFile extends DiscoveredTestFile {
   readonly candidates: readonly TestCandidate[];
   readonly result: TestRunResult | null;
+  /** The last one of all the file's tests, while the text is the same. */
+  readonly whole: TestRunResult | null;
   /** The text may have changed since the result, whose lines then mean nothing. */
   readonly edited: boolean;
   readonly running: boolean;
@@ -26,42 +30,47 @@ export function stateOfResult(result: TestOutcome | null): TestNodeState {
 
 export function* projectTestFile(file: TestFile, flaky: ReadonlySet<string>): Steps<TestTreeNode> {
   const { path, runner, result, running, continuous, coveragePercent } = file;
+  const selectorOf = (titles: readonly string[]) => (file.edited ? undefined : selectorNamed(titles, runner));
   const linesNow = file.edited && new Map(file.candidates.map(({ name, startLine }) => [name, startLine]));
 
-  function* project(nodes: readonly TestResultNode[], above: string): Steps<TestTreeNode[]> {
+  function* project(nodes: readonly TestResultNode[], above: readonly string[]): Steps<TestTreeNode[]> {
     const projected: TestTreeNode[] = [];
     for (const node of nodes) {
       const { id, kind, name, location, durationMs } = node;
+      const titles = [...above, name];
       projected.push({
         id: `${path}\0${id}`,
         kind,
         name,
         path: location?.path ?? path,
-        line: (linesNow ? linesNow.get(above + name) : location?.line) ?? null,
+        line: (linesNow ? linesNow.get(titles.join(' > ')) : location?.line) ?? null,
         runner,
         state: running ? 'running' : node.status,
         durationMs,
-        children: node.children.length > 0 ? yield* project(node.children, `${above}${name} > `) : [],
+        children: node.children.length > 0 ? yield* project(node.children, titles) : [],
         result: node,
         flaky: node.flaky === true || flaky.has(id),
+        selector: kind === 'test' ? selectorOf(titles) : undefined,
       });
       yield;
     }
     return projected;
   }
 
-  const children = yield* project(result?.roots ?? [], '');
-  for (const { name, selector, startLine } of candidatesLeftOut(file)) {
+  const children = yield* project(result?.roots ?? [], []);
+  const others = candidatesLeftOut(file).map((each) => ({ ...each, line: each.startLine, named: undefined }));
+  for (const { name, selector, line, named } of [...others, ...(yield* namesLeftOut(file))]) {
     children.push({
       id: `${path}\0${selector}`,
       kind: 'test',
       name,
       path,
-      line: startLine,
+      line,
       runner,
       state: running ? 'running' : 'not-run',
       durationMs: null,
       children: [],
+      selector: named,
     });
     yield;
   }
@@ -85,4 +94,30 @@ function candidatesLeftOut({ candidates, result }: TestFile): readonly TestCandi
   if (!result || result.roots.length === 0) return candidates;
   const { scope } = result;
   return scope.kind === 'node' ? candidates.filter(({ selector }) => selector !== scope.selector) : [];
+}
+
+/** The same for tests that only an earlier run has named, such as the rows of a table. */
+function* namesLeftOut({ candidates, result, whole, runner }: TestFile) {
+  const left: { name: string; selector: string; line: null; named: string }[] = [];
+  if (result?.scope.kind !== 'node' || !whole) return left;
+  const shown = new Set([result.scope.selector, ...candidates.map(({ selector }) => selector)]);
+
+  function* visit(nodes: readonly TestResultNode[], above: readonly string[]): Steps {
+    for (const { kind, name, children } of nodes) {
+      const titles = [...above, name];
+      const selector = kind === 'test' ? selectorNamed(titles, runner) : undefined;
+      if (selector !== undefined && !shown.has(selector))
+        left.push({ name: titles.join(' > '), selector, line: null, named: selector });
+      yield;
+      yield* visit(children, titles);
+    }
+  }
+  yield* visit(whole.roots, []);
+  return left;
+}
+
+/** A name of full length may have been cut. */
+function selectorNamed(titles: readonly string[], runner: TestRunnerId): string | undefined {
+  const selector = titles.join(' ');
+  return (runner === 'vitest' || runner === 'jest') && selector.length < MAX_TEST_NAME_CHARS ? selector : undefined;
 }
