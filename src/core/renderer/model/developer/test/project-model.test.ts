@@ -106,6 +106,9 @@ test('a run of one row of a table leaves the other rows in the tree, until the t
   expect(file().children[0]!.children[0]!.selector).toBeUndefined();
   model.accept(single);
   expect(rows()).toHaveLength(2);
+  // The file itself could not be run.
+  model.accept(runResult('a', [testNode('a', 'errored')]));
+  expect(rows()).toEqual([['a', 'errored', undefined]]);
 });
 
 test('in a project with more files than are listed, the one that somebody opens or runs gets a place', () => {

@@ -30,7 +30,6 @@ export function stateOfResult(result: TestOutcome | null): TestNodeState {
 
 export function* projectTestFile(file: TestFile, flaky: ReadonlySet<string>): Steps<TestTreeNode> {
   const { path, runner, result, running, continuous, coveragePercent } = file;
-  const selectorOf = (titles: readonly string[]) => (file.edited ? undefined : selectorNamed(titles, runner));
   const linesNow = file.edited && new Map(file.candidates.map(({ name, startLine }) => [name, startLine]));
 
   function* project(nodes: readonly TestResultNode[], above: readonly string[]): Steps<TestTreeNode[]> {
@@ -50,7 +49,7 @@ export function* projectTestFile(file: TestFile, flaky: ReadonlySet<string>): St
         children: node.children.length > 0 ? yield* project(node.children, titles) : [],
         result: node,
         flaky: node.flaky === true || flaky.has(id),
-        selector: kind === 'test' ? selectorOf(titles) : undefined,
+        selector: file.edited ? undefined : selectorOf(node, titles, runner),
       });
       yield;
     }
@@ -58,19 +57,18 @@ export function* projectTestFile(file: TestFile, flaky: ReadonlySet<string>): St
   }
 
   const children = yield* project(result?.roots ?? [], []);
-  const others = candidatesLeftOut(file).map((each) => ({ ...each, line: each.startLine, named: undefined }));
-  for (const { name, selector, line, named } of [...others, ...(yield* namesLeftOut(file))]) {
+  for (const { name, selector, startLine } of [...candidatesLeftOut(file), ...(yield* namesLeftOut(file))]) {
     children.push({
       id: `${path}\0${selector}`,
       kind: 'test',
       name,
       path,
-      line,
+      line: startLine,
       runner,
       state: running ? 'running' : 'not-run',
       durationMs: null,
       children: [],
-      selector: named,
+      selector: startLine === null ? selector : undefined,
     });
     yield;
   }
@@ -98,26 +96,31 @@ function candidatesLeftOut({ candidates, result }: TestFile): readonly TestCandi
 
 /** The same for tests that only an earlier run has named, such as the rows of a table. */
 function* namesLeftOut({ candidates, result, whole, runner }: TestFile) {
-  const left: { name: string; selector: string; line: null; named: string }[] = [];
+  const left: { readonly name: string; readonly selector: string; readonly startLine: null }[] = [];
   if (result?.scope.kind !== 'node' || !whole) return left;
   const shown = new Set([result.scope.selector, ...candidates.map(({ selector }) => selector)]);
 
   function* visit(nodes: readonly TestResultNode[], above: readonly string[]): Steps {
-    for (const { kind, name, children } of nodes) {
-      const titles = [...above, name];
-      const selector = kind === 'test' ? selectorNamed(titles, runner) : undefined;
+    for (const node of nodes) {
+      const titles = [...above, node.name];
+      const selector = selectorOf(node, titles, runner);
       if (selector !== undefined && !shown.has(selector))
-        left.push({ name: titles.join(' > '), selector, line: null, named: selector });
+        left.push({ name: titles.join(' > '), selector, startLine: null });
       yield;
-      yield* visit(children, titles);
+      yield* visit(node.children, titles);
     }
   }
   yield* visit(whole.roots, []);
   return left;
 }
 
-/** A name of full length may have been cut. */
-function selectorNamed(titles: readonly string[], runner: TestRunnerId): string | undefined {
+/** An error may stand for the whole file, and a name of full length may have been cut. */
+function selectorOf(
+  { kind, status }: TestResultNode,
+  titles: readonly string[],
+  runner: TestRunnerId,
+): string | undefined {
   const selector = titles.join(' ');
-  return (runner === 'vitest' || runner === 'jest') && selector.length < MAX_TEST_NAME_CHARS ? selector : undefined;
+  const isTest = kind === 'test' && status !== 'errored' && selector.length < MAX_TEST_NAME_CHARS;
+  return isTest && (runner === 'vitest' || runner === 'jest') ? selector : undefined;
 }
