@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -17,9 +17,13 @@ test('what ended processes left behind goes, and nothing else', async () => {
   const left = join(userData, 'browser', `${hostname()}.${2 ** 30}`);
   const elsewhere = join(userData, 'browser', `elsewhere.${2 ** 30}`);
   for (const folder of [left, elsewhere]) mkdirSync(folder, { recursive: true });
+  // As a killed browser leaves its socket.
+  const outside = mkdtempSync(join(tmpdir(), 'shell-socket-'));
+  for (const name of ['SingletonSocket', 'SingletonCookie']) writeFileSync(join(outside, name), '');
+  symlinkSync(join(outside, 'SingletonSocket'), join(left, 'SingletonSocket'));
   const { directory } = createProfile(userData);
   await nextTurn();
-  expect([left, elsewhere, directory].map((folder) => existsSync(folder))).toEqual([false, true, true]);
+  expect([left, outside, elsewhere, directory].map((folder) => existsSync(folder))).toEqual([false, false, true, true]);
 });
 
 test('a folder that is gone right after the start stops nothing', async () => {

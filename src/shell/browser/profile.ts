@@ -1,6 +1,6 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readlinkSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 /**
  * The browser's own directory. Each application process has one, since a second browser can't share it
@@ -65,8 +65,20 @@ function isAlive(processId: number): boolean {
   }
 }
 
+/** The browser has its socket among the system's temporary files, where a killed one leaves it. */
+function removeSocket(directory: string): void {
+  try {
+    const folder = dirname(readlinkSync(join(directory, 'SingletonSocket')));
+    for (const name of ['SingletonSocket', 'SingletonCookie']) rmSync(join(folder, name), { force: true });
+    rmdirSync(folder);
+  } catch {
+    // It removed its own, or the system did.
+  }
+}
+
 /** A browser that is just ending may still write: what stays behind is swept at the next start. */
 function remove(directory: string): void {
+  removeSocket(directory);
   try {
     rmSync(directory, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
   } catch (error) {
