@@ -16,14 +16,19 @@ test('what ended processes left behind goes, and nothing else', async () => {
   // No process has this number.
   const left = join(userData, 'browser', `${hostname()}.${2 ** 30}`);
   const elsewhere = join(userData, 'browser', `elsewhere.${2 ** 30}`);
-  for (const folder of [left, elsewhere]) mkdirSync(folder, { recursive: true });
-  // As a killed browser leaves its socket.
-  const outside = mkdtempSync(join(tmpdir(), 'shell-socket-'));
-  for (const name of ['SingletonSocket', 'SingletonCookie']) writeFileSync(join(outside, name), '');
-  symlinkSync(join(outside, 'SingletonSocket'), join(left, 'SingletonSocket'));
+  // A killed browser's socket has a folder of its own elsewhere.
+  const sockets = [makeUserData(), makeUserData()] as const;
+  for (const [index, folder] of [left, elsewhere].entries()) {
+    mkdirSync(folder, { recursive: true });
+    const socket = join(sockets[index]!, 'SingletonSocket');
+    writeFileSync(socket, '');
+    symlinkSync('1', join(sockets[index]!, 'SingletonCookie'));
+    symlinkSync(socket, join(folder, 'SingletonSocket'));
+  }
   const { directory } = createProfile(userData);
   await nextTurn();
-  expect([left, outside, elsewhere, directory].map((folder) => existsSync(folder))).toEqual([false, false, true, true]);
+  expect([left, elsewhere, directory].map((folder) => existsSync(folder))).toEqual([false, true, true]);
+  expect(sockets.map((folder) => existsSync(folder))).toEqual([false, true]);
 });
 
 test('a folder that is gone right after the start stops nothing', async () => {

@@ -201,6 +201,7 @@ test('Jest, Go and pytest run together; nothing broken or stopped turns green', 
   for (const toolchain of [/Go /, /\.venv/, OUR_NODE]) await person.chooseToolchain(toolchain);
   await expect.poll(states).toEqual(['failed', 'passed', 'failed']);
   await expect.poll(() => view.locator('.testing-counters > span').allTextContents()).toEqual(['4 Passed', '2 Failed']);
+  await summary.getByText('4 passed, 2 failed, 0 skipped · 3 files').waitFor();
 
   await view.getByRole('combobox').selectOption('failed');
   await expect

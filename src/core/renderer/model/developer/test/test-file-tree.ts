@@ -3,6 +3,7 @@ import type { TestResultNode, TestRunResult } from '#contracts/shared/developer/
 import type { TestCandidate } from '#core/shared/developer/test/go-candidates.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import type { TestNodeState, TestTreeNode } from './contract.ts';
+import type { TestOutcome } from './test-batch-outcome.ts';
 
 export interface TestFile extends DiscoveredTestFile {
   readonly candidates: readonly TestCandidate[];
@@ -15,7 +16,7 @@ export interface TestFile extends DiscoveredTestFile {
 }
 
 /** Only a run that came to its end with a passed test is green. */
-export function stateOfResult(result: TestRunResult | null): TestNodeState {
+export function stateOfResult(result: TestOutcome | null): TestNodeState {
   if (!result) return 'not-run';
   const { passed, failed, errored, skipped } = result.counts;
   if (failed + errored > 0) return 'failed';
