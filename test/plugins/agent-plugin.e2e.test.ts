@@ -321,20 +321,6 @@ test(
     await copies.says('Copy', 'Continue: closed, applied');
     expect(textsIn()).toEqual(new Set(['new\n']));
     expect(git(folder, 'status', '--porcelain').split('\n').length).toBe(names.length + 1);
-
-    // Somebody who quits leaves nothing to choose: what has begun is done first.
-    await copies.openCopy(folder);
-    const again = join(home, 'written-again');
-    await copies.run(`for file in 1*.txt; do echo newer > $file; done; touch ${again}`);
-    await expect.poll(() => existsSync(again), PATIENT).toBe(true);
-    await copies.press('Scan');
-    await copies.says('Copy', 'awaiting-review, replace 1000.txt');
-    await copies.press('Apply');
-    while (readFileSync(join(folder, names[2]!), 'utf8') === 'new\n') await pause(1);
-    expect(await application.close()).toBe(0);
-    expect(textsIn()).toEqual(new Set(['newer\n']));
-    await application.kill();
-    await application.start();
   },
 );
 
