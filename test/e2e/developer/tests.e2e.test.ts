@@ -406,7 +406,7 @@ test('the tests that a saved change concerns are run', long, async () => {
     'package.json': manifest('vitest', '@vitest/coverage-v8'),
     'm.js': SCRIPT,
     'a.test.js': "import { it } from 'vitest';\nimport { depth } from './m.js';\nit('a', () => depth(1));\n",
-    'b.test.js': "import { it } from 'vitest';\nit('b', () => {});\n",
+    'b.test.js': "import { it } from 'vitest';\nit('b', () => {});\nit.each([1, 2, 3])('row %i', () => {});\n",
   };
   const install = (project: string): void => installPackages(project, 'vitest', '@vitest/coverage-v8');
   const { application, folder } = await openProject(files, install, WITH_SERVERS);
@@ -441,6 +441,14 @@ test('the tests that a saved change concerns are run', long, async () => {
   await expect.poll(() => person.results.getByRole('option').count()).toBe(2);
   await summary.getByText(/1 passed, 0 failed.*a\.test\.js/).waitFor();
   expect(await person.stateOf('b.test.js')).not.toBe('passed');
+
+  await person.rowAction('b.test.js', 'Run');
+  await summary.getByText('4 passed').waitFor();
+  await person.rowAction('row 2', 'Run');
+  await summary.getByText('1 passed').waitFor();
+  await expect
+    .poll(() => Promise.all(['b', 'row 1', 'row 2'].map(person.stateOf)))
+    .toEqual(['not-run', 'not-run', 'passed']);
 });
 
 /** Puts what the file "forged" says in the place of pytest's report. */

@@ -105,6 +105,13 @@ test('the line of a mark runs its own test, even after one without braces', asyn
   expect(asked[0]!.scope.selector).toBe('long');
 });
 
+test('a test that only a run has named is run alone', async () => {
+  const { workflow, asked } = start();
+  await workflow.runFile(A, null, { selector: 'row 1' });
+  await workflow.runCursor(A, 2, null, { selector: 'row 2' });
+  expect(asked.map(({ scope }) => scope.selector)).toEqual(['row 1', 'row 2']);
+});
+
 test('a waiting assistant gets its result, and is told of a newer run and of its own abort', async () => {
   const { workflow, end, launched } = start();
   const abort = new AbortController();
