@@ -220,20 +220,26 @@ test('a notebook is still one when its project opens once more', long, async () 
   await showsCells('1 + 1');
 });
 
-test("a notebook that is opened while the last project's plugins stop is one, also without sessions", long, async () => {
-  const { folder } = await openProject(NEXT);
-  const { application, open, showsCells } = await tabsOf({ 'slow.workbook': stored({ code: ['takes time to stop'] }) });
-  await open('slow.workbook');
-  await showsCells('takes time to stop');
-  await application.applySettings({ restoreSession: false });
-  await application.changeProject(folder, async () => {
-    await open('next.workbook');
-    await showsCells('1 + 1');
-    await application.applySettings({ restoreSession: true });
-    // The session is stored once something has changed.
-    await open('next.txt');
-  });
-});
+test(
+  "a notebook that is opened while the last project's plugins stop is one, also without sessions",
+  long,
+  async () => {
+    const { folder } = await openProject(NEXT);
+    const { application, open, showsCells } = await tabsOf({
+      'slow.workbook': stored({ code: ['takes time to stop'] }),
+    });
+    await open('slow.workbook');
+    await showsCells('takes time to stop');
+    await application.applySettings({ restoreSession: false });
+    await application.changeProject(folder, async () => {
+      await open('next.workbook');
+      await showsCells('1 + 1');
+      await application.applySettings({ restoreSession: true });
+      // The session is stored once something has changed.
+      await open('next.txt');
+    });
+  },
+);
 
 test('a drawn file follows a rename with its unsaved text; a save that is never answered leaves it unsaved', async () => {
   const { application, folder, editing, read, save, addRowTo } = await tabsOf(SILENCE);
