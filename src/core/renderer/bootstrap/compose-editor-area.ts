@@ -124,6 +124,7 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     },
     tabsChanged: ports.tabsChanged,
     documentSaved: () => features.tell((each) => each.documentSaved?.()),
+    editsWritten: () => features.ports.editsWritten(),
     projectChanged: (roots, primaryChanged) => features.tell((each) => each.projectChanged?.(roots, primaryChanged)),
     folderChanged: (changes) => features.tell((each) => each.folderChanged?.(changes)),
   });

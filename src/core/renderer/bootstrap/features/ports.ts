@@ -38,6 +38,8 @@ export interface FeaturePorts
   toggleFind(): void;
   /** Moves what the explorer renames or drags, with whatever depends on it. Answers whether it moved. */
   movePaths(moves: readonly PathMove[], signal?: AbortSignal): Promise<boolean>;
+  /** Settles once no edit is being written to the project's files. */
+  editsWritten(): Promise<void>;
 }
 
 /** The answers of a window without the feature: none, or a refusal. */
@@ -63,4 +65,5 @@ export const NO_FEATURE_PORTS: FeaturePorts = {
   openProfileFile: () => undefined,
   toggleFind: () => undefined,
   movePaths: async () => false,
+  editsWritten: async () => undefined,
 };
