@@ -13,7 +13,7 @@ import type { EditorServices } from '../../workbench/editor/contract.ts';
 /** What the workbench asks of exactly one feature each. A new one gets a line here and one below. */
 export interface FeaturePorts
   extends
-    Pick<PalettePorts, 'pluginCommands' | 'documentSymbols' | 'workspaceSymbols'>,
+    Pick<PalettePorts, 'pluginCommands' | 'onPluginCommandsChanged' | 'documentSymbols' | 'workspaceSymbols'>,
     Pick<FileHandlersPorts, 'openHandledFile'>,
     EditorServices {
   /** Finds code by what it does. */
@@ -45,6 +45,7 @@ export interface FeaturePorts
 /** The answers of a window without the feature: none, or a refusal. */
 export const NO_FEATURE_PORTS: FeaturePorts = {
   pluginCommands: async () => [],
+  onPluginCommandsChanged: () => () => undefined,
   documentSymbols: () => null,
   workspaceSymbols: async () => [],
   openHandledFile: async () => undefined,

@@ -7,6 +7,7 @@ import type {
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
 import type { Event } from '#core/shared/lifecycle/scoped-event-emitter.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import {
   absolutePath,
   isUnderWay,
@@ -28,7 +29,7 @@ import type {
   TestWorkflowPorts,
 } from './contract.ts';
 import { rerunFailedFiles, waitForTestResult, waitForTestSettlement } from './test-batch.ts';
-import { settleAll, TestCollection } from './test-collection.ts';
+import { TestCollection } from './test-collection.ts';
 import { TestController } from './test-controller.ts';
 import { TestDocuments } from './test-documents.ts';
 import { launchPreparedTest } from './test-launch.ts';
