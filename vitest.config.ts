@@ -24,7 +24,7 @@ const switches = ['--no-first-run', '--disable-background-networking', '--disabl
 const ofTheirOwn = ['**/*.{page,e2e,part,process}.test.ts'];
 
 const unit = {
-  globalSetup: ['test/bundled.ts'],
+  globalSetup: ['test/bundled.ts', 'test/made-folders.ts'],
   environment: 'node',
   testTimeout: 60_000,
 };
@@ -32,7 +32,7 @@ const unit = {
 const endToEnd = {
   // Each file ends its applications, and a process of its own would cost as much as half a start of one.
   isolate: false,
-  globalSetup: ['test/bundled.ts'],
+  globalSetup: ['test/bundled.ts', 'test/made-folders.ts'],
   setupFiles: ['test/patience.ts', 'test/displays.ts'],
   environment: 'node',
   testTimeout: 180_000,

@@ -10,6 +10,7 @@ import type { Browser, Page } from 'playwright-core';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
+import { removeAbandonedProfiles } from '#shell/browser/profile.ts';
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
 import { evaluateEarly, joinBrowser } from './browser-connection.ts';
@@ -344,6 +345,8 @@ export class Application implements AsyncDisposable {
     } finally {
       applications.delete(this);
       await this.#display.end();
+      // As the next start would: its killed browser has left a folder elsewhere too.
+      removeAbandonedProfiles(this.userData);
       if (this.#options.home === undefined) this.#removeHome();
       if (this.#options.builtinPackages) rmSync(join(this.dist, '..'), { recursive: true, force: true });
     }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -16,9 +16,12 @@ export function writeFiles(folder: string, files: Readonly<Record<string, string
   }
 }
 
-/** Makes a folder for one test with the files named, each with its text. */
+/** Makes a folder with the files named, each with its text. It goes at the end of the run, if no test has removed it. */
 export function makeFolder(files: Readonly<Record<string, string>> = {}, parent = tmpdir()): string {
   const folder = mkdtempSync(join(parent, 'vorn-'));
+  const { VORN_MADE_FOLDERS: list } = process.env;
+  // Benches have no such list.
+  if (list !== undefined) appendFileSync(list, `${folder}\n`);
   writeFiles(folder, files);
   return folder;
 }

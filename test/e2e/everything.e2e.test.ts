@@ -149,12 +149,15 @@ test.each(Object.entries(ENDINGS))('when %s, nothing of it stays and no text is 
   const host = application.host.pid!;
   const doomed = running.filter(({ pid }) => !OUTLASTS[ending.ends].test(commandLine(pid)));
   const others = running.filter(({ pid }) => !OUTLASTS.page.test(commandLine(pid)));
+  // Those of the browser and of TypeScript's server don't name the host.
+  const folders = readdirSync(temporary).filter((name) => /^org\.chromium\.|^[\da-f]{32}$/.test(name));
   try {
     await ending.act(application);
     const left = () => stillRunning(doomed).map(({ pid }) => commandLine(pid));
     await expect.poll(left, PATIENT).toEqual([]);
-    const folders = () => readdirSync(temporary).filter((name) => name.includes(`-${host}-`));
-    if (ending.ends === 'application') await expect.poll(folders, PATIENT).toEqual([]);
+    const leftFolders = () =>
+      readdirSync(temporary).filter((name) => name.includes(`-${host}-`) || folders.includes(name));
+    if (ending.ends === 'application') await expect.poll(leftFolders, PATIENT).toEqual([]);
     expect(application.storedTexts()).toEqual(texts);
   } finally {
     endProcesses(stillRunning(others).map(({ pid }) => pid));

@@ -3,9 +3,9 @@ import { createConnection } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type BrowserOptions, commonSwitches } from './browser-process.ts';
+import { BROWSER_SOCKET } from './profile.ts';
 
 /** What a second start says to the browser that already runs on its profile, and the answer to it. */
-const SOCKET = 'SingletonSocket';
 const START = 'START';
 const TAKEN = 'ACK';
 
@@ -38,7 +38,7 @@ export async function handOver(
 function askDirectly({ executable, profile }: BrowserOptions, switches: readonly string[]): Promise<boolean> {
   return new Promise((resolve) => {
     let answer = '';
-    const socket = createConnection(join(profile, SOCKET));
+    const socket = createConnection(join(profile, BROWSER_SOCKET));
     socket.setEncoding('utf8').on('data', (text: string) => {
       answer += text;
     });

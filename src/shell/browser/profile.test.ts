@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -16,10 +16,19 @@ test('what ended processes left behind goes, and nothing else', async () => {
   // No process has this number.
   const left = join(userData, 'browser', `${hostname()}.${2 ** 30}`);
   const elsewhere = join(userData, 'browser', `elsewhere.${2 ** 30}`);
-  for (const folder of [left, elsewhere]) mkdirSync(folder, { recursive: true });
+  // A killed browser's socket has a folder of its own elsewhere.
+  const sockets = [makeUserData(), makeUserData()] as const;
+  for (const [index, folder] of [left, elsewhere].entries()) {
+    mkdirSync(folder, { recursive: true });
+    const socket = join(sockets[index]!, 'SingletonSocket');
+    writeFileSync(socket, '');
+    symlinkSync('1', join(sockets[index]!, 'SingletonCookie'));
+    symlinkSync(socket, join(folder, 'SingletonSocket'));
+  }
   const { directory } = createProfile(userData);
   await nextTurn();
   expect([left, elsewhere, directory].map((folder) => existsSync(folder))).toEqual([false, true, true]);
+  expect(sockets.map((folder) => existsSync(folder))).toEqual([false, true]);
 });
 
 test('a folder that is gone right after the start stops nothing', async () => {

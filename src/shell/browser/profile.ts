@@ -1,6 +1,6 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readlinkSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 
 /**
  * The browser's own directory. Each application process has one, since a second browser can't share it
@@ -10,6 +10,10 @@ export interface Profile {
   readonly directory: string;
   remove(): void;
 }
+
+/** Where a browser listens for a second start on its profile: a link to a folder of its own among the temporary ones. */
+export const BROWSER_SOCKET = 'SingletonSocket';
+const SOCKET_FOLDER_FILES = [BROWSER_SOCKET, 'SingletonCookie'];
 
 /** None of the help that a browser offers its readers. */
 const PREFERENCES = {
@@ -35,7 +39,7 @@ export function createProfile(userData: string): Profile {
   remove(directory);
   mkdirSync(join(directory, 'Default'), { recursive: true, mode: 0o700 });
   writeFileSync(join(directory, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
-  setImmediate(() => sweep(all));
+  setImmediate(() => removeAbandonedProfiles(userData));
   return { directory, remove: () => remove(directory) };
 }
 
@@ -44,7 +48,8 @@ function profileName(processId: number): string {
 }
 
 /** Nobody waits for it, so a failure stops nothing either. */
-function sweep(all: string): void {
+export function removeAbandonedProfiles(userData: string): void {
+  const all = join(userData, 'browser');
   try {
     for (const name of readdirSync(all)) {
       const processId = Number(name.slice(name.lastIndexOf('.') + 1));
@@ -65,8 +70,21 @@ function isAlive(processId: number): boolean {
   }
 }
 
+/** A browser that was killed leaves the folder of its socket behind; one that ended by itself has removed the link too. */
+function removeSocket(profile: string): void {
+  try {
+    const socket = resolve(profile, readlinkSync(join(profile, BROWSER_SOCKET)));
+    if (basename(socket) !== BROWSER_SOCKET) return;
+    for (const name of SOCKET_FOLDER_FILES) rmSync(join(dirname(socket), name), { force: true });
+    rmdirSync(dirname(socket));
+  } catch {
+    // Nothing is left of it.
+  }
+}
+
 /** A browser that is just ending may still write: what stays behind is swept at the next start. */
 function remove(directory: string): void {
+  removeSocket(directory);
   try {
     rmSync(directory, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
   } catch (error) {

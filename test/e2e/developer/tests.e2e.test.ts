@@ -201,6 +201,7 @@ test('Jest, Go and pytest run together; nothing broken or stopped turns green', 
   for (const toolchain of [/Go /, /\.venv/, OUR_NODE]) await person.chooseToolchain(toolchain);
   await expect.poll(states).toEqual(['failed', 'passed', 'failed']);
   await expect.poll(() => view.locator('.testing-counters > span').allTextContents()).toEqual(['4 Passed', '2 Failed']);
+  await summary.getByText('4 passed, 2 failed, 0 skipped · 3 files').waitFor();
 
   await view.getByRole('combobox').selectOption('failed');
   await expect
@@ -405,7 +406,7 @@ test('the tests that a saved change concerns are run', long, async () => {
     'package.json': manifest('vitest', '@vitest/coverage-v8'),
     'm.js': SCRIPT,
     'a.test.js': "import { it } from 'vitest';\nimport { depth } from './m.js';\nit('a', () => depth(1));\n",
-    'b.test.js': "import { it } from 'vitest';\nit('b', () => {});\n",
+    'b.test.js': "import { it } from 'vitest';\nit('b', () => {});\nit.each([1, 2, 3])('row %i', () => {});\n",
   };
   const install = (project: string): void => installPackages(project, 'vitest', '@vitest/coverage-v8');
   const { application, folder } = await openProject(files, install, WITH_SERVERS);
@@ -440,6 +441,14 @@ test('the tests that a saved change concerns are run', long, async () => {
   await expect.poll(() => person.results.getByRole('option').count()).toBe(2);
   await summary.getByText(/1 passed, 0 failed.*a\.test\.js/).waitFor();
   expect(await person.stateOf('b.test.js')).not.toBe('passed');
+
+  await person.rowAction('b.test.js', 'Run');
+  await summary.getByText('4 passed').waitFor();
+  await person.rowAction('row 2', 'Run');
+  await summary.getByText('1 passed').waitFor();
+  await expect
+    .poll(() => Promise.all(['b', 'row 1', 'row 2'].map(person.stateOf)))
+    .toEqual(['not-run', 'not-run', 'passed']);
 });
 
 /** Puts what the file "forged" says in the place of pytest's report. */

@@ -6,8 +6,16 @@ interface StoredCell {
   readonly outputs?: readonly string[];
 }
 
+/** Once it has read a workbook that says so. */
+let takesTimeToStop = false;
+
+export async function deactivate(): Promise<void> {
+  if (takesTimeToStop) await new Promise((resolve) => setTimeout(resolve, 1000));
+}
+
 export const activate = plugin(({ on, call, send }) => {
   on('notebook-deserialize', ({ requestId, source }) => {
+    takesTimeToStop ||= source.includes('takes time to stop');
     if (source === '') return call('notebook.deserialize', requestId, null);
     try {
       const { cells, ...rest } = JSON.parse(source) as { readonly cells: readonly StoredCell[] };

@@ -22,7 +22,8 @@ const isCount = wholeNumber();
 const isProviderId = text(1, 1024);
 /** Bounded by the event as a whole. */
 const isText = text(0, AI_TASK_DTO_BUDGETS.contextManifest);
-const isCost = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0;
+export const isCost = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0;
 
 const PAYLOADS = {
   'turn-start': shape({ turnId: isProviderId }),

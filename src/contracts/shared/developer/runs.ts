@@ -47,14 +47,18 @@ export type RunPrepareRequest =
   | NpmScriptRunRequest
   | { readonly kind: 'preset'; readonly workspaceRoot: string; readonly plan: RunPresetPlan };
 
+/** A launch that the host keeps under the token. */
+export interface PreparedRun {
+  readonly ok: true;
+  readonly label: string;
+  readonly commandPreview: string;
+  /** Of a task, without passwords and the values of environment variables. */
+  readonly args: readonly string[];
+  readonly runToken: string;
+}
+
 export type RunPrepareAnswer =
-  | {
-      readonly ok: true;
-      readonly label: string;
-      readonly commandPreview: string;
-      readonly args: readonly string[];
-      readonly runToken: string;
-    }
+  | PreparedRun
   | {
       readonly ok: false;
       readonly failureCode: string;

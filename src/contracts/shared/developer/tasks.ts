@@ -1,3 +1,5 @@
+import type { PreparedRun } from './runs.ts';
+
 export type TaskQuoting = 'escape' | 'strong' | 'weak';
 
 /** A command or an argument, with its variables. The quoting counts on a shell's command line only. */
@@ -109,13 +111,5 @@ export interface TaskPrepareRequest {
 }
 
 export type TaskPrepareAnswer =
-  | {
-      readonly ok: true;
-      readonly label: string;
-      readonly commandPreview: string;
-      /** Without passwords and the values of environment variables. */
-      readonly args: readonly string[];
-      readonly runToken: string;
-      readonly cwd: string;
-    }
+  | (PreparedRun & { readonly cwd: string })
   | { readonly ok: false; readonly failureCode: string };

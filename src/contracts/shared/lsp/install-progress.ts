@@ -1,6 +1,7 @@
 import { isPlainRecord } from '../channels/checks.ts';
+import { isWholeNumber } from '../records/members.ts';
 import { MAX_PROGRESS_DETAIL_CHARS, MAX_PROGRESS_ID_CHARS } from './limits.ts';
-import { isFilledText, isLineNumber as isByteCount } from './protocol.ts';
+import { isFilledText } from './protocol.ts';
 
 export const PACKAGE_INSTALL_STATES = ['checking', 'downloading', 'installing', 'ready', 'error'] as const;
 /** A degraded server is installed and runs, within limits that the project sets. */
@@ -39,8 +40,8 @@ export function sanitizeProgress<State extends string>(
     packageId,
     state,
     ...(isIdentifier(admissionId) && { admissionId }),
-    ...(isByteCount(bytes) && { bytes }),
-    ...(isByteCount(total) && { total }),
+    ...(isWholeNumber(bytes) && { bytes }),
+    ...(isWholeNumber(total) && { total }),
     ...(typeof detail === 'string' && { detail: detail.slice(0, MAX_PROGRESS_DETAIL_CHARS) }),
   };
 }

@@ -3,6 +3,7 @@
  * fields. The host runs these before an answer leaves it, and the window again before it draws one.
  */
 import { isPlainRecord } from '../channels/checks.ts';
+import { isWholeNumber } from '../records/members.ts';
 import {
   MAX_ADDITIONAL_COLOR_EDITS,
   MAX_COLOR_LABEL_CHARS,
@@ -20,7 +21,6 @@ import {
   comparePositions,
   isBoundedText,
   isFilledText,
-  isLineNumber,
   isLspColor,
   lspRange,
   normalizeTextEdits,
@@ -98,13 +98,13 @@ export function normalizeFoldingRanges(answer: unknown): LspFoldingRange[] {
   return admittedEntries(answer, MAX_FOLDING_RANGES, (entry) => {
     if (!isPlainRecord(entry)) return null;
     const { startLine, endLine, startCharacter, endCharacter } = entry;
-    if (!isLineNumber(startLine) || !isLineNumber(endLine) || endLine <= startLine) return null;
+    if (!isWholeNumber(startLine) || !isWholeNumber(endLine) || endLine <= startLine) return null;
     const kind = FOLDING_KINDS.find((known) => known === entry['kind']);
     return {
       startLine,
       endLine,
-      ...(isLineNumber(startCharacter) && { startCharacter }),
-      ...(isLineNumber(endCharacter) && { endCharacter }),
+      ...(isWholeNumber(startCharacter) && { startCharacter }),
+      ...(isWholeNumber(endCharacter) && { endCharacter }),
       ...(kind && { kind }),
     };
   });

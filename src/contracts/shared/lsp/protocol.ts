@@ -1,5 +1,6 @@
 /** The small records of the Language Server Protocol, and the checks that admit them. None of these throws. */
 import { isPlainRecord } from '../channels/checks.ts';
+import { isWholeNumber } from '../records/members.ts';
 import { LSP_DOCUMENT_MAX_CHARS, MAX_HIERARCHY_DATA_CHARS, MAX_TEXT_EDITS } from './limits.ts';
 
 /** Lines and characters count from 0, characters in UTF-16 units. */
@@ -39,12 +40,8 @@ export function isFilledText(value: unknown, maxLength: number): value is string
   return isBoundedText(value, maxLength) && value !== '';
 }
 
-export function isLineNumber(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
-}
-
 export function isLspPosition(value: unknown): value is LspPosition {
-  return isPlainRecord(value) && isLineNumber(value['line']) && isLineNumber(value['character']);
+  return isPlainRecord(value) && isWholeNumber(value['line']) && isWholeNumber(value['character']);
 }
 
 /** Below 0 when the first lies before the second. */
@@ -86,7 +83,7 @@ export function normalizeTextEdits(value: unknown, maxEdits = MAX_TEXT_EDITS): L
 }
 
 export function formattingOptions(value: unknown): value is LspFormattingOptions {
-  return isPlainRecord(value) && isLineNumber(value['tabSize']) && typeof value['insertSpaces'] === 'boolean';
+  return isPlainRecord(value) && isWholeNumber(value['tabSize']) && typeof value['insertSpaces'] === 'boolean';
 }
 
 /** The length of a value's JSON text. Nothing counts zero, and what has no such text is too large for any limit. */

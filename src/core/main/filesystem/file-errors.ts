@@ -22,6 +22,12 @@ export function noneIfMissing(error: unknown): never[] {
   throw error;
 }
 
+/** Nothing in place of a file whose folder doesn't have it. Throws any other failure again. */
+export function nullIfAbsent(error: unknown): null {
+  if (errorCode(error) === 'ENOENT') return null;
+  throw error;
+}
+
 export function tooLargeError(maxBytes: number): NodeJS.ErrnoException {
   return fileError('EFBIG', `File exceeds ${maxBytes} bytes`);
 }

@@ -9,6 +9,14 @@ export function temporaryPrefix(purpose: string): string {
   return `vorn-${purpose}-${process.pid}-`;
 }
 
+/** The variables by which programs find the folder for temporary files. */
+export const TEMPORARY_FOLDER_VARIABLES = ['TMPDIR', 'TEMP', 'TMP'] as const;
+
+/** Makes a program keep its temporary files in this folder. */
+export function temporaryFolderVariables(folder: string): Record<string, string> {
+  return Object.fromEntries(TEMPORARY_FOLDER_VARIABLES.map((name) => [name, folder]));
+}
+
 /** An application that was killed leaves its folders behind. */
 export async function removeAbandonedFolders(): Promise<void> {
   for (const name of await readdir(tmpdir())) {

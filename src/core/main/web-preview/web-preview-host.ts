@@ -15,6 +15,7 @@ import {
 } from '#contracts/shared/web-preview.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import { screenshotContext, textContext, WebPreviewConsole } from './captures.ts';
 import { webPreviewFailure } from './failures.ts';
 import type { SurfaceEvents, WebPreviewSurface } from './surface.ts';
@@ -158,9 +159,10 @@ export class WebPreviewHost {
   }
 
   async #closeAll(previews: readonly Preview[]): Promise<void> {
-    const outcomes = await Promise.allSettled(previews.map(({ owner, id }) => this.close(owner, id)));
-    const failures = outcomes.flatMap((outcome): unknown[] => (outcome.status === 'rejected' ? [outcome.reason] : []));
-    if (failures.length > 0) throw new AggregateError(failures, 'web_preview_cleanup_failed');
+    await settleAll(
+      'web_preview_cleanup_failed',
+      previews.map(({ owner, id }) => this.close(owner, id)),
+    );
   }
 
   #ownedBy(owner: Page): Preview[] {

@@ -1,4 +1,6 @@
+import { isRecord } from '#contracts/shared/records/members.ts';
 import type { Rect, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import { jsonVersion } from '../filesystem/durable/json-version.ts';
 import {
   DEFAULT_WINDOW_SIZE,
   MAX_ABSOLUTE_COORDINATE,
@@ -26,12 +28,10 @@ const isCoordinate = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Math.abs(value as number) <= MAX_ABSOLUTE_COORDINATE;
 const isExtent = (value: unknown, least: number): value is number =>
   Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= MAX_WINDOW_DIMENSION;
-const isPlainObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** A copy with exactly the known members, or null for anything that is no window state. */
 export function sanitizeWindowState(value: unknown): WindowState | null {
-  if (!isPlainObject(value) || value['version'] !== 1 || !isPlainObject(value['bounds'])) return null;
+  if (!isRecord(value) || value['version'] !== 1 || !isRecord(value['bounds'])) return null;
   const { x, y, width, height } = value['bounds'];
   if (!isCoordinate(x) || !isCoordinate(y)) return null;
   if (!isExtent(width, MIN_WINDOW_SIZE.width) || !isExtent(height, MIN_WINDOW_SIZE.height)) return null;
@@ -41,10 +41,7 @@ export function sanitizeWindowState(value: unknown): WindowState | null {
 /** The schema of the window state document, for the store that keeps it. */
 export const windowStateSchema = {
   version: 1,
-  storedVersion(text: string): number | null {
-    const version = (JSON.parse(text) as { version?: unknown } | null)?.version;
-    return Number.isSafeInteger(version) ? (version as number) : null;
-  },
+  storedVersion: jsonVersion,
   parse: (text: string): WindowState | null => sanitizeWindowState(JSON.parse(text)),
 };
 

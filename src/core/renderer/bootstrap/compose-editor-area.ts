@@ -50,6 +50,7 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     waitlist: new FileHandlerWaitlist(),
     allTabs: () => tabs.groups.allTabs().map(({ tab }) => tab),
     requestClose: (tabId) => void tabs.closing.request(tabId),
+    areHandlersEnding: () => pluginHost()?.isSuspended ?? false,
     openHandledFile: (...values) => features.ports.openHandledFile(...values),
     openFileWhenHandlerArrives: (...values) => pluginHost()?.openFileWhenHandlerArrives(...values) ?? false,
   });
@@ -124,6 +125,7 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     },
     tabsChanged: ports.tabsChanged,
     documentSaved: () => features.tell((each) => each.documentSaved?.()),
+    editsWritten: () => features.ports.editsWritten(),
     projectChanged: (roots, primaryChanged) => features.tell((each) => each.projectChanged?.(roots, primaryChanged)),
     folderChanged: (changes) => features.tell((each) => each.folderChanged?.(changes)),
   });

@@ -45,6 +45,7 @@ export function composePalette(ports: PaletteCompositionPorts): CommandPalette {
       ...ownCommands().map(({ id, label }) => ({ id, label, pluginId: 'core', pluginName: 'Vorn' })),
       ...(await features.ports.pluginCommands(signal)),
     ],
+    onPluginCommandsChanged: (listener) => features.ports.onPluginCommandsChanged(listener),
     commandDispatch: {
       generation: () => commands.router.generation(),
       dispatch(id, generation) {

@@ -84,5 +84,8 @@ export function composeSettings(ports: SettingsCompositionPorts): WindowFeature 
     });
     (await screen.load()).open(await Promise.all(additions), features.ports.pluginSettings);
   };
-  return { routes: { settings: () => ports.runBackground('open settings', openScreen) } };
+  return {
+    routes: { settings: () => ports.runBackground('open settings', openScreen) },
+    projectChanged: () => screen.current?.projectChanged(),
+  };
 }

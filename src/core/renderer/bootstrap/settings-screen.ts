@@ -20,6 +20,8 @@ export type SettingsScreenPorts = Pick<
 >;
 
 export interface SettingsScreen extends SettingsFollower {
+  /** Some rows tell of the project, also where its settings are those of the one before. */
+  projectChanged(): void;
   /** Shows the settings in their tab, of which there is one. */
   open(additions: readonly SettingsAdditions[], plugins: PluginSettingsSource): void;
 }
@@ -108,6 +110,7 @@ export function createSettingsScreen({
 
   return {
     applySettings: (current) => shown?.pane.refresh(current),
+    projectChanged: () => shown?.pane.repaint(),
     open(additions, plugins) {
       if (shown && tabs.groups.activateTab(shown.tabId)) return;
       const pane = createPane(additions, plugins);

@@ -27,6 +27,8 @@ export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost
   onAgentsChanged(listener: () => void): () => void;
   /** The plugin host itself, once there is a package and its code has come. */
   loaded(): PluginHost | undefined;
+  /** No plugin may start, and those that still run are about to stop. */
+  readonly isSuspended: boolean;
   /** The new project's configuration is adopted: what `suspend` stopped may start. */
   resume(): void;
   /** Ends all plugins, at the window's close. */

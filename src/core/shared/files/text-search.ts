@@ -59,7 +59,7 @@ export function literalMatcher(
   { caseSensitive, regex, wholeWord }: Pick<SearchOptions, 'caseSensitive' | 'regex' | 'wholeWord'>,
 ): RegExp {
   const flags = caseSensitive ? 'gm' : 'gim';
-  const source = regex ? query : escapeForExpression(query);
+  const source = regex ? query : escapePattern(query);
   if (!wholeWord) return new RegExp(source, flags);
   // An expression's own word boundary knows ASCII letters only and would never find "слово".
   if (!regex && /[^\0-\x7f]/.test(query)) return new RegExp(betweenWords(query), `${flags}u`);
@@ -119,9 +119,10 @@ function occursIn(matcher: RegExp, text: string): boolean {
 function betweenWords(term: string): string {
   const before = /^[\p{L}\p{N}_]/u.test(term) ? String.raw`(?<![\p{L}\p{N}_])` : '';
   const after = /[\p{L}\p{N}_]$/u.test(term) ? String.raw`(?![\p{L}\p{N}_])` : '';
-  return before + escapeForExpression(term) + after;
+  return before + escapePattern(term) + after;
 }
 
-function escapeForExpression(text: string): string {
+/** Matches itself, in the expressions of JavaScript, Go, PHP and CMake. */
+export function escapePattern(text: string): string {
   return text.replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
 }

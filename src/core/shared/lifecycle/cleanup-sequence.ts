@@ -1,11 +1,13 @@
 import type { Cleanup } from './resource-scope.ts';
+import { settleAll } from './settle-all.ts';
 import { isThenable } from './thenable.ts';
 
 /** Starts all clean-ups at once, waits for every one, then fails once with all their failures. */
 export async function runConcurrentCleanup(label: string, cleanups: readonly Cleanup[]): Promise<void> {
-  const outcomes = await Promise.allSettled(cleanups.map(async (cleanup) => await cleanup()));
-  const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []));
-  if (failures.length > 0) throw new AggregateError(failures, `${label} failed`);
+  await settleAll(
+    `${label} failed`,
+    cleanups.map(async (cleanup) => await cleanup()),
+  );
 }
 
 /**

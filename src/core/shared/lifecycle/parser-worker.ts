@@ -1,4 +1,6 @@
 /** What a run needs of a worker thread; the host's `Worker` has it. */
+import { settleAll } from './settle-all.ts';
+
 export interface ParserWorker {
   on(event: 'message', listener: (reply: unknown) => void): unknown;
   on(event: 'error', listener: (error: unknown) => void): unknown;
@@ -74,10 +76,11 @@ export async function runParserWorker<Reply>(run: ParserRun<Reply>): Promise<Rep
 
 /** Ends a worker and waits until its thread is gone. */
 export async function joinParserWorkerTermination(worker: ParserWorker, exit: Promise<unknown>): Promise<void> {
-  const outcomes = await Promise.allSettled([worker.terminate(), exit]);
-  worker.removeAllListeners();
-  const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []));
-  if (failures.length > 0) throw new AggregateError(failures, CLEANUP_FAILED);
+  try {
+    await settleAll(CLEANUP_FAILED, [worker.terminate(), exit]);
+  } finally {
+    worker.removeAllListeners();
+  }
 }
 
 const CLEANUP_FAILED = 'Parser cleanup failed';

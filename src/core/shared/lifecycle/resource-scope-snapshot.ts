@@ -1,3 +1,4 @@
+import { isWholeNumber } from '#contracts/shared/records/members.ts';
 import { RESOURCE_SCOPE_DIAGNOSTICS_MAX_SCOPES, RESOURCE_SCOPE_DIAGNOSTICS_VERSION } from './limits.ts';
 import { liveResourceScopes, RESOURCE_SCOPE_OWNER_ID, type ResourceScopeDiagnostics } from './resource-scope.ts';
 
@@ -40,7 +41,7 @@ export function isResourceScopeDiagnosticsSnapshot(value: unknown): value is Res
   const { version, capturedAt, scopes, totals } = value;
   return (
     version === RESOURCE_SCOPE_DIAGNOSTICS_VERSION &&
-    isCount(capturedAt) &&
+    isWholeNumber(capturedAt) &&
     Array.isArray(scopes) &&
     scopes.length <= RESOURCE_SCOPE_DIAGNOSTICS_MAX_SCOPES &&
     scopes.every(isScopeRecord) &&
@@ -57,14 +58,14 @@ function isScopeRecord(value: unknown): value is ResourceScopeDiagnostics {
     typeof value.ownerId === 'string' &&
     RESOURCE_SCOPE_OWNER_ID.test(value.ownerId) &&
     (value.state === 'active' || value.state === 'disposing' || value.state === 'disposed') &&
-    isCount(value.resourceCount) &&
-    isCount(value.operationCount)
+    isWholeNumber(value.resourceCount) &&
+    isWholeNumber(value.operationCount)
   );
 }
 
 function isTotals(value: unknown): value is ResourceScopeTotals {
   const names = ['scopeCount', 'resourceCount', 'operationCount', 'truncatedScopes'] as const;
-  return hasExactly(value, names) && names.every((name) => isCount(value[name]));
+  return hasExactly(value, names) && names.every((name) => isWholeNumber(value[name]));
 }
 
 function hasExactly<Name extends string>(value: unknown, names: readonly Name[]): value is Record<Name, unknown> {
@@ -75,10 +76,6 @@ function hasExactly<Name extends string>(value: unknown, names: readonly Name[])
     Object.keys(value).length === names.length &&
     names.every((name) => Object.hasOwn(value, name))
   );
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
 }
 
 function sum(records: readonly ResourceScopeDiagnostics[], field: 'resourceCount' | 'operationCount'): number {

@@ -1,3 +1,4 @@
+import { isRecord } from '#contracts/shared/records/members.ts';
 import { baseThemeFor, RESERVED_THEME_IDS } from './builtin.ts';
 import { isThemeColor } from './color.ts';
 import type { GuideColors, Theme } from './theme.ts';
@@ -72,8 +73,4 @@ function withOwnGuideNames(colors: unknown): Record<string, unknown> {
 
 function isFilledText(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

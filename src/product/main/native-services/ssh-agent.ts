@@ -5,7 +5,7 @@ import path from 'node:path';
 import { SSH_AGENT_CONTRACT } from '#contracts/plugin-api/services/host-contracts.ts';
 import type { HostServiceCallOutcome } from '#contracts/plugin-api/services/host-service-status.ts';
 import { oneOf, shape, textLike } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
-import { errorCode } from '#core/main/filesystem/file-errors.ts';
+import { errorCode, nullIfAbsent } from '#core/main/filesystem/file-errors.ts';
 import { closeQuietly, openAuthorizedReadFile } from '#core/main/filesystem/reads/authorized-open.ts';
 import type { HostServiceGrant } from '#core/main/plugin-host/services/authority/host-service-broker.ts';
 import { codedError } from '#core/main/plugin-host/services/contract.ts';
@@ -203,10 +203,7 @@ export class PluginSshAgentHostService {
   async #namesIn(folder: string, call: SshAgentCall): Promise<string[] | HostServiceCallOutcome> {
     const none = settled('ssh-keys:absent', { entries: [] });
     try {
-      const status = await lstat(folder).catch((error: unknown) => {
-        if (errorCode(error) === 'ENOENT') return null;
-        throw error;
-      });
+      const status = await lstat(folder).catch(nullIfAbsent);
       this.assertCurrent(call);
       if (!status?.isDirectory()) return none;
       return isOwn(status) ? await readdir(folder) : rejected('ssh_location_not_owned');

@@ -1,7 +1,7 @@
 /** From an operation's input to the service and back. */
 import { randomBytes } from 'node:crypto';
 import type { HostServiceCallOutcome } from '#contracts/plugin-api/services/host-service-status.ts';
-import { errorCode } from '#core/main/filesystem/file-errors.ts';
+import { errorCode, nullIfAbsent } from '#core/main/filesystem/file-errors.ts';
 import type { HostServiceGrant } from '#core/main/plugin-host/services/authority/host-service-broker.ts';
 import { acquireHostServiceCallFlight } from '#core/main/plugin-host/services/call-flights.ts';
 import type { HostServiceCaller } from '#core/main/plugin-host/services/calls/admission.ts';
@@ -95,10 +95,7 @@ async function exchange(
 async function discover(call: QuorvaneCall): Promise<QuorvaneDiscovery | RemoteQuorvaneDiscovery | null> {
   const { captured, homeDir, remote } = call;
   if (remote) return await remote();
-  const bytes = await readDiscoveryFile(homeDir, captured).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return null;
-    throw error;
-  });
+  const bytes = await readDiscoveryFile(homeDir, captured).catch(nullIfAbsent);
   if (!bytes) return null;
   try {
     return await runtimeDiscovery(bytes, captured.codec, captured);

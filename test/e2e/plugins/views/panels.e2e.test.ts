@@ -302,11 +302,15 @@ test("git's commits, files and changes are worked by keys alone, and a log follo
   await application.takePicture('plugin-git-patches');
 }, 180_000);
 
-test('a view that is opened while a project opens stays open', async () => {
+test('views that are opened while a project opens stay open, also of a plugin', async () => {
   const { folder } = await openProject(HARBOUR);
   const { application } = await openProject(YARD);
   const { page } = application;
-  await application.changeProject(folder, () => page.getByRole('button', { name: 'Testing', exact: true }).click());
+  await application.changeProject(folder, async () => {
+    await page.locator('[data-panel-key="sample.stations:stations"]').click(patience);
+    await page.getByRole('button', { name: 'Testing', exact: true }).click();
+  });
+  await page.locator('[data-plugin-view="sample.stations"]:visible').waitFor(patience);
   expect(await page.locator('.testing-view').isVisible()).toBe(true);
 });
 

@@ -54,6 +54,8 @@ const SUMS = {
   'damaged.workbook': '{ not json',
 };
 
+const NEXT = { 'next.workbook': stored(sum), 'next.txt': '' };
+
 async function tabsOf(files: Readonly<Record<string, string>>) {
   const { application, folder } = await openProject(files);
   const queries = () => application.page.locator('.plugin-pane .cm-content').filter({ visible: true });
@@ -217,6 +219,27 @@ test('a notebook is still one when its project opens once more', long, async () 
   await openProject(files);
   await showsCells('1 + 1');
 });
+
+test(
+  "a notebook that is opened while the last project's plugins stop is one, also without sessions",
+  long,
+  async () => {
+    const { folder } = await openProject(NEXT);
+    const { application, open, showsCells } = await tabsOf({
+      'slow.workbook': stored({ code: ['takes time to stop'] }),
+    });
+    await open('slow.workbook');
+    await showsCells('takes time to stop');
+    await application.applySettings({ restoreSession: false });
+    await application.changeProject(folder, async () => {
+      await open('next.workbook');
+      await showsCells('1 + 1');
+      await application.applySettings({ restoreSession: true });
+      // The session is stored once something has changed.
+      await open('next.txt');
+    });
+  },
+);
 
 test('a drawn file follows a rename with its unsaved text; a save that is never answered leaves it unsaved', async () => {
   const { application, folder, editing, read, save, addRowTo } = await tabsOf(SILENCE);

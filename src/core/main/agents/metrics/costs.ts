@@ -6,7 +6,7 @@ import {
   type ExecutionMeasurement,
 } from '#contracts/shared/ai-tasks/metrics.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
-import { dedupeMeasurements, sortedSources } from './figures.ts';
+import { dedupeMeasurements, fitsItsSources, sortedSources } from './figures.ts';
 
 const { maxSources, maxCosts } = AI_EXECUTION_METRIC_LIMITS;
 
@@ -24,7 +24,8 @@ const MAX_SHOWN = 8;
 const CALCULATED: readonly string[] = ['api-equivalent', 'subscription-allocated'];
 
 function unavailableCost(reasonCode: string, sourceIds: readonly string[] = []): ExecutionCost {
-  return {
+  const kept = sourceIds.slice(0, maxSources);
+  const cost: ExecutionCost = {
     status: 'unavailable',
     kind: 'unavailable',
     micros: null,
@@ -32,9 +33,10 @@ function unavailableCost(reasonCode: string, sourceIds: readonly string[] = []):
     provenance: 'unavailable',
     reasonCode,
     calculation: null,
-    // More would make the record itself invalid, and then nobody would learn why the cost is missing.
-    sourceIds: sourceIds.slice(0, maxSources),
+    sourceIds: kept,
   };
+  // More would make the record itself invalid, and then nobody would learn why the cost is missing.
+  return fitsItsSources(cost) ? cost : unavailableCost(reasonCode, kept.slice(0, kept.length / 2));
 }
 
 function calculationKey({ calculation }: ExecutionCost): string {
@@ -44,11 +46,9 @@ function calculationKey({ calculation }: ExecutionCost): string {
 function merged(held: ExecutionCost, next: ExecutionCost): ExecutionCost {
   if (held.status === 'unavailable') return held;
   const sourceIds = sortedSources([...held.sourceIds, ...next.sourceIds]);
-  if (sourceIds.length > maxSources) return unavailableCost('cost_source_limit', sourceIds);
-  const micros = (held.micros ?? 0) + (next.micros ?? 0);
-  return Number.isSafeInteger(micros)
-    ? { ...held, micros, sourceIds }
-    : unavailableCost('cost_aggregation_overflow', sourceIds);
+  const cost = { ...held, micros: (held.micros ?? 0) + (next.micros ?? 0), sourceIds };
+  if (!fitsItsSources(cost)) return unavailableCost('cost_source_limit', sourceIds);
+  return Number.isSafeInteger(cost.micros) ? cost : unavailableCost('cost_aggregation_overflow', sourceIds);
 }
 
 function compareTexts(left: string, right: string): number {

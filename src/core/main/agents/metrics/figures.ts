@@ -1,7 +1,9 @@
 /** Single figures of a metric summary: there with their sources, or missing with a reason. */
+import { inspectAiTaskGraph } from '#contracts/shared/ai-tasks/graph.ts';
 import {
   AI_EXECUTION_METRIC_LIMITS,
   validateExecutionMeasurement,
+  type ExecutionCost,
   type ExecutionMeasurement,
   type ExecutionMetricValue,
   type MetricUnit,
@@ -25,6 +27,12 @@ export function sortedSources(ids: Iterable<string>): string[] {
   return [...new Set(ids)].sort();
 }
 
+/** Whether a record may name all its sources: neither too many, nor by names that are too long together. */
+export function fitsItsSources(record: ExecutionMetricValue | ExecutionCost): boolean {
+  const { maxSources, metricValueBytes } = AI_EXECUTION_METRIC_LIMITS;
+  return record.sourceIds.length <= maxSources && inspectAiTaskGraph(record, metricValueBytes).ok;
+}
+
 export function unavailable(unit: MetricUnit, reasonCode: string): ExecutionMetricValue {
   return { status: 'unavailable', unit, value: null, provenance: 'unavailable', reasonCode, sourceIds: [] };
 }
@@ -35,10 +43,10 @@ export function available(
   provenance: FigureProvenance,
   sourceIds: Iterable<string>,
 ): ExecutionMetricValue {
-  const sources = sortedSources(sourceIds);
   if (value === null || !Number.isSafeInteger(value) || value < 0) return unavailable(unit, 'metric_value_overflow');
-  if (sources.length > AI_EXECUTION_METRIC_LIMITS.maxSources) return unavailable(unit, 'metric_source_limit');
-  return { status: 'available', unit, value, provenance, reasonCode: null, sourceIds: sources };
+  const sources = sortedSources(sourceIds);
+  const figure = { status: 'available', unit, value, provenance, reasonCode: null, sourceIds: sources } as const;
+  return fitsItsSources(figure) ? figure : unavailable(unit, 'metric_source_limit');
 }
 
 export function isUsable(measurement: unknown): measurement is ExecutionMeasurement {

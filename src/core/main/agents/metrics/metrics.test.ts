@@ -215,6 +215,25 @@ test('a sum that can no longer be kept says so', () => {
   ]);
 });
 
+test('sources whose names are too long together make a figure missing, not the whole summary', () => {
+  const sourceIds = Array.from({ length: AI_EXECUTION_METRIC_LIMITS.maxSources }, (_, index) =>
+    String(index).padStart(256, '語'),
+  );
+  const costOf = (from: number, to: number) => ({
+    taskId: 'task',
+    value: cost(1, { sourceIds: sourceIds.slice(from, to).sort() }),
+  });
+  const summary = aggregate({
+    measurements: sourceIds.map((sourceId) => tokens('input', 1, { sourceId })),
+    costs: [costOf(0, 128), costOf(128, 256)],
+  });
+  expect(summary).toMatchObject({
+    coverage: 'degraded',
+    tokens: { input: { reasonCode: 'metric_source_limit' } },
+    costs: [{ reasonCode: 'cost_source_limit' }],
+  });
+});
+
 test.each([
   ['4', '7', true],
   ['7', '4', false],

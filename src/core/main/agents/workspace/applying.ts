@@ -68,7 +68,7 @@ export class LeaseApplies {
       const refusal = await askVisibleReview(record, changeSet.entries, changeSet.digest, confirmVisibleReview);
       if (refusal) return leaseFailure(refusal.code, refusal.detail);
       if (!this.#core.owned(owner, leaseId)) return NO_SUCH_LEASE;
-      return await this.#run(record, reviewed);
+      return await this.#core.changeProject(() => this.#run(record, reviewed));
     });
   }
 

@@ -173,7 +173,8 @@ export class ContainedLeases {
       intent: { operation: 'apply', key },
     });
     const beforeMutation = (): unknown => this.#ports.onDispatchedEffect(record.owner.pluginId);
-    return await this.#containedAnswer(applying, await route.apply(attemptId, { key, reviewedDigest, beforeMutation }));
+    const apply = () => route.apply(attemptId, { key, reviewedDigest, beforeMutation });
+    return await this.#containedAnswer(applying, await this.#core.changeProject(apply));
   }
 
   /** Gives up the attempt, not yet the lease. Null when that may follow. */

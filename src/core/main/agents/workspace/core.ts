@@ -27,6 +27,7 @@ export class LeaseCore {
   readonly snapshots: PinnedSnapshots;
   readonly #ports: LeaseCorePorts;
   readonly #views: LeaseViews;
+  readonly #changes = new Set<Promise<unknown>>();
   #opened: Promise<void> | undefined;
   #git: SnapshotGit | null = null;
 
@@ -106,6 +107,21 @@ export class LeaseCore {
     if (isLeaseId(leaseId) && !this.get(leaseId)) await this.records.refresh();
     if (!this.owned(owner, leaseId)) return NO_SUCH_LEASE;
     return await this.serial(leaseId, (record) => (this.owned(owner, leaseId) ? work(record) : NO_SUCH_LEASE));
+  }
+
+  /** Runs work that changes the person's own files. The end of the host waits for it. */
+  async changeProject<Result>(work: () => Promise<Result>): Promise<Result> {
+    const change = work();
+    this.#changes.add(change);
+    try {
+      return await change;
+    } finally {
+      this.#changes.delete(change);
+    }
+  }
+
+  async projectsSettled(): Promise<void> {
+    await Promise.allSettled(this.#changes);
   }
 
   write(record: LeaseRecord, patch: LeasePatch): Promise<LeaseRecord> {

@@ -72,6 +72,18 @@ describe('an isolated lease', () => {
     expect(valueOf(await leases.apply(scanned))).toMatchObject({ applied: true });
   });
 
+  test('is applied whole before the host ends', async () => {
+    const begun = Promise.withResolvers<void>();
+    const leases = new TestLeases(FILES, { onDispatchedEffect: () => begun.resolve() });
+    const { leaseId } = await leases.open();
+    writeFileSync(path.join(await leases.workspaceOf(leaseId), 'run.sh'), 'echo two\n');
+    const applying = leases.apply(valueOf(await leases.host.scan(OWNER, leaseId)));
+    await begun.promise;
+    await leases.host.settle();
+    expect(readTree(leases.origin.root)['run.sh']).toBe('644 echo two\n');
+    expect(valueOf(await applying)).toMatchObject({ state: 'closed', applied: true });
+  });
+
   test('is not applied over what the person saved since, nor without their consent', async () => {
     const leases = new TestLeases(FILES);
     const { leaseId } = await leases.open();

@@ -165,7 +165,8 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
   readonly scan: Operation<'scan'> = (...given) => this.#scans.scan(...given);
   readonly preparedEdit: Operation<'preparedEdit'> = (...given) => this.#scans.preparedEdit(...given);
   readonly apply: Operation<'apply'> = (...given) => this.#applies.apply(...given);
-  readonly resolveRecovery: Operation<'resolveRecovery'> = (...given) => this.#applies.resolveRecovery(...given);
+  readonly resolveRecovery: Operation<'resolveRecovery'> = (...given) =>
+    this.#core.changeProject(() => this.#applies.resolveRecovery(...given));
   readonly commit: Operation<'commit'> = (...given) => this.#deliveries.commit(...given);
   readonly push: Operation<'push'> = (...given) => this.#deliveries.push(...given);
   readonly reconcilePush: Operation<'reconcilePush'> = (...given) => this.#deliveries.reconcilePush(...given);
@@ -197,7 +198,8 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
     this.#sessions.registerSessionBaseline(...given);
   readonly retireSessionBaselines: Operation<'retireSessionBaselines'> = (...given) =>
     this.#sessions.retireSessionBaselines(...given);
-  readonly runSessionCheckpoint: Operation<'runSessionCheckpoint'> = (...given) => this.#checkpoints.run(...given);
+  readonly runSessionCheckpoint: Operation<'runSessionCheckpoint'> = (...given) =>
+    this.#core.changeProject(() => this.#checkpoints.run(...given));
   readonly ideAuthority: Operation<'ideAuthority'> = (...given) => this.#sessions.ideAuthority(...given);
   readonly ideVerificationAuthority: Operation<'ideVerificationAuthority'> = (...given) =>
     this.#sessions.ideVerificationAuthority(...given);
@@ -256,6 +258,11 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
       const isInUse = this.#runs.isRunning(leaseId) || copied.has(leaseId);
       if (!isInUse && !(record && this.#core.isInProject(record))) records.letGo(leaseId);
     }
+  }
+
+  /** Waits for the changes of the person's files that have begun, so that the end of the host leaves none half done. */
+  settle(): Promise<void> {
+    return this.#core.projectsSettled();
   }
 
   /** For the end of the host, once nothing works in the leases any more. */

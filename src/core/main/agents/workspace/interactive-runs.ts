@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import type { LeaseAnswer, LeaseTerminalLaunch } from '#contracts/shared/ai-tasks/leases.ts';
+import { failuresIn } from '#core/shared/lifecycle/settle-all.ts';
 import { GENERATION_GONE, leaseFailure, leaseSuccess, NO_SUCH_LEASE, wrongState } from './answers.ts';
 import type { InteractiveJoin, LeaseOwner, LeaseRecord, LeaseSession, RedeemedLeaseLaunch } from './contract.ts';
 import type { LeaseCore } from './core.ts';
@@ -114,8 +115,7 @@ export class LeaseInteractiveRuns {
   async join(leaseId: string): Promise<void> {
     this.revoke(leaseId);
     const joins = [...(this.#sessions.get(leaseId) ?? [])];
-    const outcomes = await Promise.allSettled(joins.map(async (join) => await join.stopAndJoin()));
-    const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []));
+    const failures = failuresIn(await Promise.allSettled(joins.map(async (join) => await join.stopAndJoin())));
     if (failures.length > 0) {
       const code = 'workspace_interactive_process_join_unconfirmed';
       throw Object.assign(new AggregateError(failures, code), { code });

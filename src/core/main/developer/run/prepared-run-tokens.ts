@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { PreparedRun } from '#contracts/shared/developer/runs.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { workspaceKey } from '#core/shared/platform/workspace-identifier.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';
@@ -19,15 +20,7 @@ export interface RunLaunch {
 /** Resolves the launch anew from the project; nothing when it can't be made any more. */
 export type RebuildLaunch = (root: string) => RunLaunch | null | undefined | Promise<RunLaunch | null | undefined>;
 
-export type PreparedRunAnswer =
-  | {
-      readonly ok: true;
-      readonly label: string;
-      readonly commandPreview: string;
-      readonly args: readonly string[];
-      readonly runToken: string;
-    }
-  | { readonly ok: false; readonly failureCode: 'run_configuration_stale' };
+export type PreparedRunAnswer = PreparedRun | { readonly ok: false; readonly failureCode: 'run_configuration_stale' };
 
 /** They are asked inside the call of the window that stores or redeems. */
 export interface PreparedRunPorts {

@@ -1,6 +1,6 @@
 import type { IdeGeneratedTest } from '#contracts/shared/developer/test/generated-test.ts';
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
-import { escapePattern } from './adapters/plan-parts.ts';
+import { escapePattern } from '#core/shared/files/text-search.ts';
 
 interface Vocabulary {
   readonly markers: readonly RegExp[];

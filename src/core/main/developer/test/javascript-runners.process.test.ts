@@ -35,6 +35,11 @@ describe('Vitest', { timeout: 120_000 }, () => {
     'packages/a/-import.test.js': `import './missing.js';`,
     'packages/a/reject.test.js': `${IMPORT} test('ok', async () => { Promise.reject(new Error('nobody caught me')); await new Promise((r) => setTimeout(r, 50)); });`,
     'packages/a/endless.test.js': `${IMPORT} test('waits', async () => { console.log('waiting'); await new Promise(() => {}); }, 0);`,
+    'packages/a/values.test.js': `${IMPORT}
+test('kinds', () => expect(1).toBe('1'));
+test('texts', () => expect('low water').toBe('high water'));
+test('long lists', () => expect(Array(40).fill(0)).toEqual([...Array(39).fill(0), 7]));
+test('nothing', () => { throw new Error('- Expected'); });`,
     'src/m.js': 'export {};',
   };
   const FILE = 'packages/a/tests/m.test.js';
@@ -42,7 +47,7 @@ describe('Vitest', { timeout: 120_000 }, () => {
   test('finds files, runs one test and its file, and covers the source of its own package', async () => {
     const { api, folder, run, reportFolders } = await startWith(FILES, 'vitest', '@vitest/coverage-v8');
     const found = await api.devTestDiscover(folder);
-    expect(found).toHaveLength(5);
+    expect(found).toHaveLength(6);
     expect(found).toContainEqual({ path: FILE, runner: 'vitest' });
 
     const one = await run('vitest', FILE, 'math adds (1.0)', {
@@ -54,7 +59,9 @@ describe('Vitest', { timeout: 120_000 }, () => {
     const all = await run('vitest', FILE, null, { coverage: true, repeat: { seed: 7, parallelism: 2 } });
     expect(all.counts).toEqual({ passed: 1, failed: 1, skipped: 1, errored: 0 });
     expect(all.tests['math > adds (1.0)']?.id).toBe(one.tests['math > adds (1.0)']?.id);
-    expect(all.tests['math > adds (1.0) badly']?.stack?.[0]?.location).toEqual({ path: FILE, line: 8 });
+    const bad = all.tests['math > adds (1.0) badly'];
+    expect(bad?.stack?.[0]?.location).toEqual({ path: FILE, line: 8 });
+    expect(bad?.assertion).toEqual({ expected: '{\n  "sum": 3,\n}', actual: '{\n  "sum": 2,\n}' });
     expect(all.coverage).toMatchObject({ currentFiles: [0], report: { files: [{ path: 'packages/a/src/m.js' }] } });
     expect(all.coverage?.report.files[0]?.lines).toContainEqual({ line: 5, hits: 0 });
     expect(reportFolders()).toEqual([]);
@@ -72,6 +79,16 @@ describe('Vitest', { timeout: 120_000 }, () => {
     expect(rejected.tests['reject.test.js']?.message).toContain('nobody caught me');
     expect(JSON.stringify(rejected)).not.toContain('\\u001b');
     await expect(prepare('vitest', FILE, null, { coverage: true })).rejects.toThrow('test_coverage_unavailable');
+  });
+
+  test('a failure has the values that were compared', async () => {
+    const { run } = await startWith(FILES, 'vitest');
+    const { tests } = await run('vitest', 'packages/a/values.test.js');
+    expect(tests['kinds']?.assertion).toEqual({ expected: '"1"', actual: '1' });
+    expect(tests['texts']?.assertion).toEqual({ expected: '"high water"', actual: '"low water"' });
+    expect(tests['long lists']?.assertion?.expected).toMatch(/^…\n {2}0,\n.* {2}7,\n\]$/s);
+    expect(tests['nothing']).toMatchObject({ status: 'failed', message: 'Error: - Expected' });
+    expect(tests['nothing']?.assertion).toBeUndefined();
   });
 
   test('a token serves its page once; stop, cleanup and quit leave nothing', async () => {

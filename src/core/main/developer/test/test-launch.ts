@@ -1,6 +1,6 @@
 /** What a redeemed token gives to a terminal, or to the debugger. */
 import path from 'node:path';
-import { MAX_TEST_MESSAGE_CHARS } from '#contracts/shared/developer/test/limits.ts';
+import { MAX_TEST_OUTPUT_CHARS } from '#contracts/shared/developer/test/limits.ts';
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
 import { fileError } from '../../filesystem/file-errors.ts';
 import type { TestDebugLaunch } from '../debug/contract.ts';
@@ -39,7 +39,9 @@ export function launchOf(test: PreparedTest): PreparedTestLaunch {
         if (owner.disposed) return;
         if (source.kind === 'stream' && !source.finished) source.write(chunk);
         const text = typeof chunk === 'string' ? chunk : Buffer.from(chunk).toString('utf8');
-        test.outputTail = (test.outputTail + text).slice(-MAX_TEST_MESSAGE_CHARS);
+        test.outputTail += text;
+        if (test.outputTail.length > 2 * MAX_TEST_OUTPUT_CHARS)
+          test.outputTail = test.outputTail.slice(-MAX_TEST_OUTPUT_CHARS);
       },
       onExit(exitCode) {
         test.exitCode ??= exitCode;

@@ -9,15 +9,17 @@ import { removePrivateTree } from '../../plugin-host/packages/admission/cache/st
 /** A fresh real directory that goes with the test. */
 export function temporaryFolder(parent = tmpdir()): string {
   const folder = realpathSync(mkdtempSync(path.join(parent, 'vorn-files-')));
-  onTestFinished(() => {
-    try {
-      rmSync(folder, { recursive: true, force: true });
-    } catch {
-      // Only root can remove a sealed package that way.
-      removePrivateTree(folder);
-    }
-  });
+  onTestFinished(() => removeFolder(folder));
   return folder;
+}
+
+export function removeFolder(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true });
+  } catch {
+    // Only root can remove a sealed package that way.
+    removePrivateTree(folder);
+  }
 }
 
 const MEMORY_DISK = '/dev/shm';

@@ -1,8 +1,9 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import { TYPESCRIPT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import type { LanguageServerLaunch, LaunchResolver, RuntimeOverrides } from '../contract.ts';
 import { documentUriForServer } from '../document-uri.ts';
-import { spawnLanguageServer } from '../launch/spawn.ts';
+import { spawnLanguageServer, spawnTypeScriptServer } from '../launch/spawn.ts';
 import { INITIALIZE_TIMEOUT_MS } from '../limits.ts';
 import { memberOf } from '../member-of.ts';
 import { JsonRpcConnection, type ConnectionHooks } from '../protocol/connection.ts';
@@ -39,7 +40,8 @@ export async function initializeServer(start: ClientStart): Promise<InitializedS
   const launch = await unlessAborted(Promise.try(start.resolveLaunch, config, rootPath, runtime), signal);
   signal.throwIfAborted();
   // A child that can't be started says so in the very next tick, so a plain one gets its listeners without a wait.
-  const child = launch.spawn ? await launch.spawn(rootPath) : spawnLanguageServer(launch, rootPath);
+  const spawnServer = config.id === TYPESCRIPT_LANGUAGE_SERVER_ID ? spawnTypeScriptServer : spawnLanguageServer;
+  const child = launch.spawn ? await launch.spawn(rootPath) : spawnServer(launch, rootPath);
   start.onSpawned?.(child);
   const connection = new JsonRpcConnection(start.protocolRuntime, child, [rootPath], start.hooks);
   try {

@@ -1,10 +1,15 @@
 import { spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { temporaryFolderVariables, temporaryPrefix } from '../../filesystem/temporary-folders.ts';
 import type { Environment } from '../../platform/process/environment.ts';
 import { findExecutableSync } from '../../platform/process/tools/executable.ts';
 import { serializeProcessLaunch } from '../../platform/process/launch.ts';
 import type { LanguageServerLaunch } from '../contract.ts';
 import { lspError } from '../errors.ts';
 import type { ServerProcess } from '../protocol/server-process.ts';
+import { overlaid } from './runtime.ts';
 
 /** The file that a server's command names. A relative one never begins in the project, which could plant it. */
 export function commandOnPath(id: string, command: string, env: Environment): string {
@@ -27,4 +32,18 @@ export function spawnLanguageServer({ kind, command, args, env }: LanguageServer
     windowsHide: true,
     windowsVerbatimArguments: launch.windowsVerbatimArguments ?? false,
   });
+}
+
+/** This server leaves a folder behind at every start, so it gets one for temporary files that goes with it. */
+export function spawnTypeScriptServer(launch: LanguageServerLaunch, cwd: string): ServerProcess {
+  const folder = mkdtempSync(join(tmpdir(), temporaryPrefix('typescript')));
+  const child = spawnLanguageServer({ ...launch, env: overlaid(launch.env, temporaryFolderVariables(folder)) }, cwd);
+  child.once('close', () => {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // The next start of the application removes it.
+    }
+  });
+  return child;
 }

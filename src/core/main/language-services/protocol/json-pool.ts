@@ -2,6 +2,7 @@ import { Worker } from 'node:worker_threads';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';
 import { joinParserWorkerTermination, type ParserWorker } from '#core/shared/lifecycle/parser-worker.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import type { ProtocolFrame } from './frames.ts';
 import {
   DECODER_RESOURCE_LIMITS,
@@ -206,9 +207,10 @@ export class ProtocolJsonPool {
     if (this.#consumers > 0) return;
     const error = new Error(CLOSED);
     for (const job of this.#queued.splice(0)) this.#finish(job, { error });
-    const outcomes = await Promise.allSettled(this.#slots.map((slot) => this.#retire(slot, error)));
-    const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []));
-    if (failures.length > 0) throw new AggregateError(failures, CLEANUP_FAILED);
+    await settleAll(
+      CLEANUP_FAILED,
+      this.#slots.map((slot) => this.#retire(slot, error)),
+    );
   }
 }
 

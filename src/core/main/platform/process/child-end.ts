@@ -92,8 +92,7 @@ export interface TreeEnding {
  * group. Answers whether the group is gone; what is not is tried again when the application ends.
  */
 export async function endProcessTree(child: SupervisedChild, ending: TreeEnding): Promise<boolean> {
-  if (child.started) await child.started;
-  const strays = hasEnded(child) ? [] : await straysOf(child.pid);
+  const strays = await straysOf(child);
   try {
     return await endProcessGroup(child, ending);
   } finally {

@@ -11,6 +11,7 @@ import { OutputCollector } from './output-collector.ts';
 import { decodeOutput } from './output-text.ts';
 import { ownsProcessGroup, posixProcessGroupExists } from './process-group.ts';
 import { terminateProcessTree } from './process-tree.ts';
+import { signalStrays, type Stray, straysOf } from './strays.ts';
 import type { SupervisedChild } from './supervised-child.ts';
 import { rememberSurvivingProcess } from './surviving-processes.ts';
 
@@ -61,6 +62,8 @@ export class SupervisedExecution {
   readonly #abort = (): void => this.#stop(ABORTED);
   #settled = false;
   #stopMessage: string | undefined;
+  /** Of a stopped program: what it started outside its group. */
+  #strays: Promise<readonly Stray[]> = Promise.resolve([]);
   #startError: Error | undefined;
   #close: Close | undefined;
   #groupTimer: NodeJS.Timeout | undefined;
@@ -123,6 +126,7 @@ export class SupervisedExecution {
   #stop(message: string): void {
     if (this.#settled || this.#stopMessage !== undefined) return;
     this.#stopMessage = message;
+    this.#strays = straysOf(this.#child);
     this.#terminate(false);
     if (this.#isPhysical && this.#close && !this.#groupExists) return;
     this.#after(FORCE_KILL_AFTER_MS, () => this.#terminate(true));
@@ -131,7 +135,8 @@ export class SupervisedExecution {
 
   #terminate(force: boolean): void {
     this.#pendingTerminations += 1;
-    terminateProcessTree(this.#child, force)
+    this.#strays
+      .then(() => terminateProcessTree(this.#child, force))
       .catch(() => {
         this.#terminationFailed = true;
       })
@@ -176,11 +181,13 @@ export class SupervisedExecution {
         (signal === null ? undefined : `Process terminated by ${signal}`),
       this.#isPhysical && this.#terminationFailed ? 'Process termination failed' : undefined,
     ].filter((fault) => fault !== undefined);
-    this.#result.resolve({
+    const result = {
       code: faults.length > 0 ? -1 : (code ?? -1),
       stdout: decodeOutput(this.#stdout.bytes()),
       stderr: faults.reduce(appendLine, decodeOutput(this.#stderr.bytes())),
-    });
+    };
+    const strayEnd = this.#strays.then((strays) => signalStrays(strays, 'SIGKILL'));
+    this.#result.resolve(strayEnd.then(() => result));
   }
 
   #after(delayMs: number, run: () => void): NodeJS.Timeout {

@@ -98,6 +98,22 @@ describe.each([
     expect(await run('', { signal: controller.signal })).toEqual(aborted);
   });
 
+  test('a stopped program takes with it what it started in a process group of its own', async () => {
+    const file = join(folder, `stray-${address ? 'thread' : 'host'}`);
+    const controller = new AbortController();
+    const script = `setsid sh -c 'echo $$ > ${file}; sleep 1000' & wait`;
+    const running = execution.executeProcess('/bin/sh', ['-c', script], {
+      signal: controller.signal,
+      stdio: 'ignore',
+    });
+    const stray = async () => Number(await readFile(file, 'utf8').catch(() => ''));
+    await expect.poll(stray, { timeout: 30_000 }).toBeGreaterThan(0);
+    controller.abort();
+    await running;
+    const group = await stray();
+    await expect.poll(() => posixProcessGroupExists(group)).toBe(false);
+  });
+
   test('a program that leaves another one with its output running has ended', async () => {
     const result = await execution.executeProcess('/bin/sh', ['-c', 'sleep 300 & echo $!; exit 3'], {
       timeoutMs: 50_000,

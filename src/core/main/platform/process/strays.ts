@@ -4,7 +4,8 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { processTree } from './descendants.ts';
 import { PROCESS_TABLE_TIMEOUT_MS } from './limits.ts';
-import { signalProcessGroup } from './process-group.ts';
+import { hasEnded, signalProcessGroup } from './process-group.ts';
+import type { KillableChild } from './process-tree.ts';
 import { processStatusFields } from './status-fields.ts';
 
 interface ProcessRow {
@@ -63,8 +64,10 @@ async function processTable(): Promise<ReadonlyMap<number, ProcessRow>> {
 }
 
 /** Ask while the program still runs: once it has ended, nothing tells whose they were. Windows ends trees itself. */
-export async function straysOf(pid: number | undefined): Promise<readonly Stray[]> {
-  if (pid === undefined || process.platform === 'win32') return [];
+export async function straysOf(child: KillableChild): Promise<readonly Stray[]> {
+  if (child.started) await child.started;
+  const { pid } = child;
+  if (pid === undefined || hasEnded(child) || process.platform === 'win32') return [];
   const table = await processTable().catch(() => new Map<number, ProcessRow>());
   const parents = new Map(Array.from(table, ([each, { parent }]) => [each, parent]));
   return [...processTree(pid, parents)].flatMap((each) => {

@@ -1,3 +1,4 @@
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import type { ProcessJoin } from './contract.ts';
 
 function notifyAll(joins: readonly ProcessJoin[], notify: (join: ProcessJoin) => void): void {
@@ -26,11 +27,10 @@ export function composePtyProcessJoins(...candidates: readonly (ProcessJoin | un
     spawnFailed: (error) => notifyAll(joins, (join) => join.spawnFailed?.(error)),
     exited: () => notifyAll(joins, (join) => join.exited?.()),
     async disposed(error) {
-      const outcomes = await Promise.allSettled(joins.map(async (join) => await join.disposed?.(error)));
-      const failures = outcomes.flatMap((outcome) =>
-        outcome.status === 'rejected' ? [outcome.reason as unknown] : [],
+      await settleAll(
+        'PTY process cleanup failed',
+        joins.map(async (join) => await join.disposed?.(error)),
       );
-      if (failures.length > 0) throw new AggregateError(failures, 'PTY process cleanup failed');
     },
   };
 }

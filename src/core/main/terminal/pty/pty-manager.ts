@@ -6,6 +6,7 @@ import type { RemoteTerminalLocation, TerminalLocationRef } from '#contracts/sha
 import { type CancelTimer, type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { createResourceScope, type DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import type { ExecLocation } from '../locations/contract.ts';
 import { TerminalLocations } from '../locations/terminal-locations.ts';
 import {
@@ -159,9 +160,7 @@ export class PtyManager {
   /** Ends all terminals of all windows. */
   async disposeAll(reason = 'pty-manager-disposed'): Promise<void> {
     for (const owner of this.#owners.values()) this.#disposeOwner(owner, reason).catch(() => {});
-    const outcomes = await Promise.allSettled(this.#ownerDisposals);
-    const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []));
-    if (failures.length > 0) throw new AggregateError(failures, 'PTY cleanup failed');
+    await settleAll('PTY cleanup failed', this.#ownerDisposals);
   }
 
   /** Starts the program with its location and control channel; a start that fails leaves neither behind. */
@@ -226,11 +225,10 @@ export class PtyManager {
     };
     owner.scope.own(async () => {
       const sessions = [...owner.sessions.values()].toReversed();
-      const outcomes = await Promise.allSettled(sessions.map((session) => this.#disposeSession(owner, session, true)));
-      const failures = outcomes.flatMap((outcome) =>
-        outcome.status === 'rejected' ? [outcome.reason as unknown] : [],
+      await settleAll(
+        'PTY owner cleanup failed',
+        sessions.map((session) => this.#disposeSession(owner, session, true)),
       );
-      if (failures.length > 0) throw new AggregateError(failures, 'PTY owner cleanup failed');
     });
     this.#owners.set(page, owner);
     return owner;

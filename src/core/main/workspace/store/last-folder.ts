@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { jsonVersion } from '../../filesystem/durable/json-version.ts';
 import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
 import { MAX_META_BYTES } from './limits.ts';
 
@@ -6,11 +7,6 @@ interface LastFolderDocument {
   readonly version: 1;
   readonly folder: string | null;
 }
-
-export const jsonVersion = (text: string): number | null => {
-  const version = (JSON.parse(text) as { version?: unknown } | null)?.version;
-  return Number.isSafeInteger(version) ? (version as number) : null;
-};
 
 function parse(text: string): LastFolderDocument | null {
   const value = JSON.parse(text) as Partial<LastFolderDocument> | null;

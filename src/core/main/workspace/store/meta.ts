@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import { jsonVersion } from '../../filesystem/durable/json-version.ts';
 import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
-import { jsonVersion } from './last-folder.ts';
 import { MAX_META_BYTES } from './limits.ts';
 
 /** Which project a state directory belongs to, and by what its folder can be known after a move. */

@@ -1,3 +1,4 @@
+import { isRecord } from '#contracts/shared/records/members.ts';
 import {
   DRAFT_ID,
   MAX_OPEN_FOLDERS,
@@ -27,8 +28,6 @@ const MAX_LAYOUT_DEPTH = 8;
 /** Heavier than a group gets by any dragging; a sum of such weights stays finite. */
 const MAX_LAYOUT_WEIGHT = 1000;
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const groupIndex = (value: unknown): number => (Number.isInteger(value) ? Math.max(0, value as number) : 0);
 
 function sanitizeDraft(value: unknown): SessionDraft | null {

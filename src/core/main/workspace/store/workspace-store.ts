@@ -13,11 +13,12 @@ import {
   type SessionSnapshot,
 } from '#contracts/shared/workspace/session.ts';
 import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
+import { jsonVersion } from '../../filesystem/durable/json-version.ts';
 import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
 import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
 import { PluginDocumentReservations } from './document-reservations.ts';
 import { DraftFiles, type StoredPieces } from './drafts.ts';
-import { jsonVersion, WorkspaceLastFolder } from './last-folder.ts';
+import { WorkspaceLastFolder } from './last-folder.ts';
 import { MAX_SESSION_BYTES } from './limits.ts';
 import { describeFolder, workspaceMetaDocument } from './meta.ts';
 import { sessionAt } from './moved-session.ts';

@@ -14,6 +14,7 @@ function handlersWith(ports: Partial<FileHandlersPorts> = {}) {
     waitlist: new FileHandlerWaitlist(1000, clock),
     allTabs: () => [],
     requestClose: () => undefined,
+    areHandlersEnding: () => false,
     openHandledFile,
     openFileWhenHandlerArrives: () => true,
     ...ports,
@@ -60,6 +61,17 @@ test('a file waits as long as its plugin may take to start', async () => {
   handlers.register('draw', spec('.svg'));
   await clock.advance(1000);
   expect([await slow, await never]).toEqual(['draw/a.svg', undefined]);
+});
+
+test('a handler that is about to end takes no file, which waits for the next one', async () => {
+  let areEnding = true;
+  const { handlers } = handlersWith({ areHandlersEnding: () => areEnding });
+  const last = handlers.register('last', spec('.svg'));
+  const opening = handlers.open('/a.svg', {});
+  last.dispose();
+  areEnding = false;
+  handlers.register('next', spec('.svg'));
+  expect(await opening).toBe('next/a.svg');
 });
 
 test('a file waits for no plugin that nobody declares, or that did not start', async () => {

@@ -72,6 +72,8 @@ export type HandledOpening = Promise<string | undefined>;
 
 export interface FileHandlersPorts extends Omit<FileHandlerPorts, 'table'> {
   readonly waitlist: FileHandlerWaitlist;
+  /** The plugins of the last project are about to stop: none of them takes another file. */
+  readonly areHandlersEnding: () => boolean;
   /** Makes the tab, and has the handler draw in it. */
   readonly openHandledFile: (
     handler: FileHandlerRegistration,
@@ -114,6 +116,7 @@ export class FileHandlers {
   }
 
   #openNow(path: string, options: OpenFileOptions): HandledOpening | undefined {
+    if (this.#ports.areHandlersEnding()) return undefined;
     const handler = resolveFileHandler(path, this.table.values())?.claim;
     return handler && (async () => this.#ports.openHandledFile(handler, path, options))();
   }

@@ -66,6 +66,7 @@ export class AppIdeIntelligenceFoundation {
   readonly runPresentation: IntelligenceRunPresentation;
   readonly peek: WhyPeek;
   readonly reviews: ReviewFindings;
+  /** Of each file's facts. */
   readonly listeners = new Map<string, Set<() => void>>();
   /** The reads of each file that are under way or done. */
   readonly churnReads = new Map<string, Promise<unknown>>();
@@ -74,6 +75,8 @@ export class AppIdeIntelligenceFoundation {
   refreshRoot: string | null = null;
   refreshing: Promise<void> | null = null;
   readonly #lenses = new Map<string, LensCache>();
+  /** The layers that each editor shows. */
+  readonly #painted = new WeakMap<EditorView, unknown>();
   readonly #ended = new AbortController();
 
   constructor(ports: IntelligenceFoundationPorts) {
@@ -338,8 +341,6 @@ export class AppIdeIntelligenceFoundation {
       return { update: queue, destroy: () => (isDestroyed = true) };
     });
   }
-
-  readonly #painted = new WeakMap<EditorView, unknown>();
 
   #paint(view: EditorView, file: string): void {
     const layers = this.facts.layers(file);

@@ -1,4 +1,6 @@
 /** Something that must finish before its window may go, such as a plugin that still writes. */
+import { failuresIn } from '#core/shared/lifecycle/settle-all.ts';
+
 export interface CloseGuard {
   readonly name: string;
   /** Tells the person why the window is busy; null when it is not. */
@@ -46,8 +48,7 @@ export class CloseGuards {
         this.#lastPreparation = [...this.#lastPreparation, { name: guard.name, outcome, ms }];
       }
     };
-    const outcomes = await Promise.allSettled([...this.#guards].map(prepare));
-    const failures = outcomes.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []));
+    const failures = failuresIn(await Promise.allSettled([...this.#guards].map(prepare)));
     if (failures.length === 1) throw failures[0];
     if (failures.length > 1) throw new AggregateError(failures, 'several close guards failed');
   }

@@ -4,6 +4,7 @@ import type { SessionPanels, SessionSnapshot } from '#contracts/shared/workspace
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
 import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../tabs/testing.ts';
+import type { RootsSnapshot } from '../workspace/roots.ts';
 
 failOnLeaks();
 afterEach(closeTestWindows);
@@ -357,6 +358,19 @@ test('two hundred tabs are there at once, and read only where somebody looks', a
   expect(window.groups.allTabs()).toHaveLength(200);
   expect(disk.reads).toEqual(['/p/150.ts']);
   expect(document.querySelectorAll('.cm-editor')).toHaveLength(1);
+});
+
+test('the window leaves a project only once the edit of its files is written', async () => {
+  const order: unknown[] = [];
+  const editsWritten = async (): Promise<void> => {
+    await new Promise((resolve) => setTimeout(resolve));
+    order.push('written');
+  };
+  const projectChanged = ({ primary }: RootsSnapshot): void => void order.push(primary);
+  const window = openTestWindow({ disk: new TestDisk(), ports: { editsWritten, projectChanged } });
+  window.answers.push('replace');
+  for (const folder of ['/p', '/q']) await window.workspace.openFolder(folder);
+  expect(order).toEqual(['written', '/p', 'written', '/q']);
 });
 
 test('another project has its own tabs, and nothing typed on the way is lost', async () => {

@@ -87,6 +87,8 @@ export interface TabsWindow extends DocumentsWindow {
   readonly reloadConfiguration: () => Promise<void>;
   /** Tabs or groups came, went or moved, or another tab is active: for the welcome screen and the commands' context. */
   readonly tabsChanged: () => void;
+  /** Settles once no edit is being written to the project's files. */
+  readonly editsWritten?: (() => Promise<void>) | undefined;
   readonly projectChanged: (current: RootsSnapshot, primaryChanged: boolean) => void;
   readonly folderChanged?: ((changes: FolderChanges) => void) | undefined;
   /** Releases what else belonged to a closed project. */
@@ -269,6 +271,7 @@ export function composeTabs(window: TabsWindow): Tabs {
       await host.watchFolders([...folders]);
     },
     onListenerError: (error) => window.reportBackgroundError('workspace listener', error),
+    editsWritten: async () => window.editsWritten?.(),
     flushSession: (folders) => session.flush(folders),
     whileLeaving: (outgoing, move) => session.whileLeaving(outgoing, move),
     confirmNotKept: (names) => askAboutLeavingUnsaved(window.choose, names),

@@ -1,5 +1,6 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { WebPreviewContext, WebPreviewSnapshot } from '#contracts/shared/web-preview.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import { WebPreviewPane } from '../../ui/web-preview/web-preview-pane.ts';
 import type { Tab } from '../../workbench/tabs/contract.ts';
 
@@ -74,9 +75,10 @@ export class WebPreviewTabController {
 
   async #closeAll(): Promise<void> {
     this.#stopListening();
-    const outcomes = await Promise.allSettled(Array.from(this.#panes.keys(), (id) => this.close(id)));
-    const failures = outcomes.flatMap((outcome): unknown[] => (outcome.status === 'rejected' ? [outcome.reason] : []));
-    if (failures.length > 0) throw new AggregateError(failures, 'web_preview_cleanup_failed');
+    await settleAll(
+      'web_preview_cleanup_failed',
+      Array.from(this.#panes.keys(), (id) => this.close(id)),
+    );
   }
 
   #addTab(snapshot: WebPreviewSnapshot, host: string): void {

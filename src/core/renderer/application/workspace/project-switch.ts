@@ -5,6 +5,8 @@ import type { RootsChange, WorkspaceController } from './workspace-controller.ts
 export interface ProjectSwitchPorts {
   /** The person has decided which folders they want. */
   readonly foldersAsked: () => void;
+  /** The folders can be written to only while the window has them: settles once no edit of their files runs. */
+  readonly editsWritten: () => Promise<void>;
   /** Stores the session with these folders' project, and answers whose unsaved text it could not keep. */
   readonly flushSession: (folders: readonly string[]) => Promise<readonly string[]>;
   /** Tells whose unsaved text would be lost; true when the person leaves the project all the same. */
@@ -48,7 +50,8 @@ export class ProjectSwitch {
   }
 
   async #run(intent: RootsIntent): Promise<boolean> {
-    const { confirmNotKept, flushSession, scheduleSession, whileLeaving } = this.#ports;
+    const { confirmNotKept, editsWritten, flushSession, scheduleSession, whileLeaving } = this.#ports;
+    await editsWritten();
     const outgoing = this.#roots.current.folders;
     const notKept = await flushSession(outgoing);
     if (notKept.length > 0 && !(await confirmNotKept(notKept))) return false;

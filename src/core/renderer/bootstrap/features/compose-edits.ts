@@ -129,7 +129,10 @@ export function composeEdits(services: WorkbenchServices): Edits {
         runBackground('undo refactoring', async () => (await workspaceEdits.load()).review.undoLatest()),
     },
     sideViews: [{ id: PREVIEW_VIEW, titleKey: 'refactorPreview.title', icon: 'diff', view: previewView }],
-    ports: { toggleFind: () => (isFindShown() ? sidebar.hideSearchPanel() : showFind(false)) },
+    ports: {
+      toggleFind: () => (isFindShown() ? sidebar.hideSearchPanel() : showFind(false)),
+      editsWritten: async () => workspaceEdits.current?.review.written(),
+    },
     projectChanged() {
       popup.current?.close();
       workspaceEdits.current?.review.discard();

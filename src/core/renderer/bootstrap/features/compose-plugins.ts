@@ -78,6 +78,8 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
   }
   const startPlanned = Promise.withResolvers<void>();
   awaitPlan(startPlanned.promise);
+  /** Files that were opened since the last project's plugins began to stop go on to wait for the plan of the next. */
+  let endSuspension = (): void => {};
 
   const pluginHost: WindowPluginHost = {
     startup: {
@@ -101,9 +103,18 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     get isSwitching() {
       return switches > 0;
     },
+    get isSuspended() {
+      return !mayRun;
+    },
     async suspend() {
       mayRun = false;
       suspensions += 1;
+      if (suspensions > 1) {
+        const suspended = Promise.withResolvers<void>();
+        awaitPlan(suspended.promise);
+        endSuspension();
+        endSuspension = suspended.resolve;
+      }
       await host.current?.passes.suspend();
     },
     resume() {
@@ -113,6 +124,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
       runBackground('start plugins', plugins?.lifecycle.hasStarted ? () => plugins.passes.reloadAll() : syncEnabled);
       // The window may leave this project too before its first plugin host has come.
       awaitPlan(whenPresent().then((loaded) => (mayRun ? loaded?.passes.prepared() : undefined)));
+      endSuspension();
     },
     stageWebPreview: async (context) =>
       (await host.current?.features.ports.agentContext?.stageWebPreview(context)) ?? {

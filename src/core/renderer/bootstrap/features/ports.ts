@@ -13,7 +13,7 @@ import type { EditorServices } from '../../workbench/editor/contract.ts';
 /** What the workbench asks of exactly one feature each. A new one gets a line here and one below. */
 export interface FeaturePorts
   extends
-    Pick<PalettePorts, 'pluginCommands' | 'documentSymbols' | 'workspaceSymbols'>,
+    Pick<PalettePorts, 'pluginCommands' | 'onPluginCommandsChanged' | 'documentSymbols' | 'workspaceSymbols'>,
     Pick<FileHandlersPorts, 'openHandledFile'>,
     EditorServices {
   /** Finds code by what it does. */
@@ -38,11 +38,14 @@ export interface FeaturePorts
   toggleFind(): void;
   /** Moves what the explorer renames or drags, with whatever depends on it. Answers whether it moved. */
   movePaths(moves: readonly PathMove[], signal?: AbortSignal): Promise<boolean>;
+  /** Settles once no edit is being written to the project's files. */
+  editsWritten(): Promise<void>;
 }
 
 /** The answers of a window without the feature: none, or a refusal. */
 export const NO_FEATURE_PORTS: FeaturePorts = {
   pluginCommands: async () => [],
+  onPluginCommandsChanged: () => () => undefined,
   documentSymbols: () => null,
   workspaceSymbols: async () => [],
   openHandledFile: async () => undefined,
@@ -62,4 +65,5 @@ export const NO_FEATURE_PORTS: FeaturePorts = {
   openProfileFile: () => undefined,
   toggleFind: () => undefined,
   movePaths: async () => false,
+  editsWritten: async () => undefined,
 };

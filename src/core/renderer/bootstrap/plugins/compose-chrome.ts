@@ -44,13 +44,14 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
     runCommand,
   });
   const keysOf = (commandId: string): string | undefined => keys.keysOf(commandId);
+  const commandListeners = new Set<() => void>();
   let titles: readonly DeclaredCommandTitles[] = [];
   let snippets: readonly DeclaredSnippetGroup[] = [];
 
   const chrome = new PluginChromeSync({
     runCommand,
     syncCommandTitles: (list) => void (titles = list),
-    syncDeclared: (list) => docks.sidePanels.syncDeclared(list),
+    syncDeclared: (list) => docks.sidePanels.syncDeclared(list, tabs.session.isLeaving),
     syncToolbar: (list) => toolbar.syncToolbar(list),
     syncThemes: (list) => themes.sync(list),
     syncLanguages(list) {
@@ -85,6 +86,10 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
   services.join({
     ports: {
       pluginCommands: pluginPaletteOf(services, host, { titles: () => titles, keysOf }),
+      onPluginCommandsChanged(listener) {
+        commandListeners.add(listener);
+        return () => void commandListeners.delete(listener);
+      },
       declaredLanguage: (fileName) => languages.match(fileName) ?? undefined,
     },
     editorMenu: (tabId) => menuOf('editor', tabId),
@@ -106,7 +111,10 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
   });
 
   return {
-    syncDeclared: (entries) => chrome.sync(entries),
+    syncDeclared(entries) {
+      chrome.sync(entries);
+      for (const listener of commandListeners) listener();
+    },
     syncProvisionalPanels: (entries) => chrome.syncProvisionalPanels(entries),
     ports: {
       declaredLanguageId: (path) => languages.match(path)?.id,

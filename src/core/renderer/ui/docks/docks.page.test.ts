@@ -92,6 +92,7 @@ describe('a side', () => {
 
 describe('while folders open', () => {
   const explorer = 'workbench:explorer';
+  const declared = { pluginId: 'data', panels: [{ id: 'tables', title: 'Tables', icon: 'table' }], actions: [] };
 
   test('what the person has opened or closed since they asked for them stays so', () => {
     const { sidePanels } = docks;
@@ -111,6 +112,25 @@ describe('while folders open', () => {
     expect(open()).toEqual([undefined, 'data:tables']);
     page.docks.right.close.click();
     expect([sidePanels.showForFolders(explorer), ...open()]).toEqual([false, undefined, undefined]);
+  });
+
+  test('a panel that the person has just opened comes back with its plugin, unless they opened another', () => {
+    const { sidePanels } = docks;
+    const afterChange = (meanwhile?: () => void): string | undefined => {
+      sidePanels.syncDeclared([], true);
+      expect(sidePanels.activeKey('right')).toBeUndefined();
+      meanwhile?.();
+      sidePanels.syncDeclared([declared]);
+      return sidePanels.activeKey('right');
+    };
+    sidePanels.register('chat', panel('talk'));
+    sidePanels.syncDeclared([declared]);
+    sidePanels.toggle('data:tables');
+    expect(afterChange()).toBe('data:tables');
+    expect(afterChange(() => sidePanels.toggle('chat:talk'))).toBe('chat:talk');
+    sidePanels.toggle('data:tables');
+    sidePanels.foldersAsked();
+    expect(afterChange()).toBeUndefined();
   });
 });
 

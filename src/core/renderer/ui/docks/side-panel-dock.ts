@@ -52,6 +52,8 @@ export class SidePanelDock {
   });
   /** The sides where the person has opened or closed a view since they asked for the window's folders. */
   readonly #chosen = new Set<PanelSide>();
+  /** What the person had opened so, and what closed with the plugins of the last project. */
+  readonly #returning = new Map<PanelSide, string>();
   #pinned: readonly PinnedAction[] = [];
   #order: PanelOrder;
   /** The stored order last read. */
@@ -135,15 +137,21 @@ export class SidePanelDock {
     };
   }
 
-  /** Makes the icons that manifests declare exactly these. What is open stays open. */
-  syncDeclared(declarations: readonly DeclaredChrome[]): void {
+  /**
+   * Makes the icons that manifests declare exactly these. What is open stays open. While the window leaves its project,
+   * a panel that the person has just opened closes only until its plugin is back.
+   */
+  syncDeclared(declarations: readonly DeclaredChrome[], isLeaving = false): void {
     if (this.#isDisposed) return;
     for (const { pluginId, pluginName } of declarations) {
       if (pluginName) this.#pluginNames.set(pluginId, pluginName);
     }
     const wanted = declaredItems(declarations);
     for (const entry of this.#entries.values()) {
-      if (entry.isDeclared && !wanted.has(entry.key)) this.#remove(entry);
+      if (!entry.isDeclared || wanted.has(entry.key)) continue;
+      const { key, side } = entry;
+      if (isLeaving && this.#chosen.has(side) && this.#isOpen(entry)) this.#returning.set(side, key);
+      this.#remove(entry);
     }
     for (const [key, { pluginId, title, icon, onClick, placement, prewarm }] of wanted) {
       const known = this.#entries.get(key);
@@ -158,11 +166,18 @@ export class SidePanelDock {
     }
     this.#layout();
     this.#prewarm.schedule();
+    for (const [side, key] of this.#returning) {
+      const entry = this.#entries.get(key);
+      if (!entry) continue;
+      this.#returning.delete(side);
+      if (!this.#sides[entry.side].open) this.show(key, true);
+    }
   }
 
   /** The person has asked for other folders. What they open or close from now on goes before what a project shows. */
   foldersAsked(): void {
     this.#chosen.clear();
+    this.#returning.clear();
   }
 
   /** Opens a view for the window's folders. False when the person has chosen what is open there since they asked. */
@@ -177,7 +192,7 @@ export class SidePanelDock {
   show(key: string, interactive = false): void {
     const entry = this.#entries.get(key);
     if (!entry || entry.onClick) return;
-    if (interactive) this.#chosen.add(entry.side);
+    if (interactive) this.#choose(entry.side);
     const body = this.#sides[entry.side].show(entry);
     if (!body) return;
     if (entry.behavior) entry.behavior.onShow?.();
@@ -190,7 +205,7 @@ export class SidePanelDock {
     this.#closeFlyouts();
     if (entry.onClick) entry.onClick();
     else if (this.#isOpen(entry)) {
-      this.#chosen.add(entry.side);
+      this.#choose(entry.side);
       this.hide(entry.side);
     } else this.show(key, true);
   }
@@ -259,6 +274,11 @@ export class SidePanelDock {
     return entry;
   }
 
+  #choose(side: PanelSide): void {
+    this.#chosen.add(side);
+    this.#returning.delete(side);
+  }
+
   #isOpen(entry: DockEntry): boolean {
     return this.#sides[entry.side].open === entry;
   }
@@ -304,7 +324,7 @@ export class SidePanelDock {
 
   #reconcileShown(entry: DockEntry, visible: boolean): void {
     if (this.#entries.get(entry.key) !== entry || visible === this.#isOpen(entry)) return;
-    this.#chosen.add(entry.side);
+    this.#choose(entry.side);
     if (visible) this.#sides[entry.side].adopt(entry);
     else this.#sides[entry.side].leaveEmpty();
   }

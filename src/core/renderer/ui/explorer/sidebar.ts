@@ -51,7 +51,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
   const listeners = new AbortController();
   const { signal } = listeners;
   const state = new TreeState(directoryCacheLimit);
-  const sidebar = withFollowedMoves(ports, state);
+  const workbench = withFollowedMoves(ports, state);
   const marks = new TreeMarks(options.platform);
   const selection = new TreeSelection();
   let searchPanel: HTMLElement | undefined;
@@ -63,7 +63,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
   const shared = {
     tree,
     platform,
-    sidebar,
+    workbench,
     state,
     selection,
     isDisposed,
@@ -87,7 +87,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
       navigation.commitRows(rows);
       if (state.expanded.symmetricDifference(openFolders).size === 0) return;
       openFolders = new Set(state.expanded);
-      sidebar.openFoldersChanged();
+      workbench.openFoldersChanged();
     },
   });
   const navigation = new TreeNavigation({ ...shared, view, refresh });
@@ -99,9 +99,9 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
   const results = new SearchResults({
     tree,
     renderHitText,
-    open: ({ path, line }) => void sidebar.onFileOpen(path, { line: line + 1 }),
+    open: ({ path, line }) => void workbench.onFileOpen(path, { line: line + 1 }),
   });
-  const search = new TreeSearch({ ...shared, clock, host: sidebar.host, results, hideRows });
+  const search = new TreeSearch({ ...shared, clock, host: workbench.host, results, hideRows });
   const edit = new TreeInlineEdit({ ...shared, navigation });
   const drag = new TreeDrag({
     ...shared,
@@ -118,7 +118,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
   on(elements.refresh, refreshAll);
   on(elements.expandAll, () => navigation.expandAllDirs());
   on(elements.collapseAll, () => navigation.collapseAllDirs());
-  on(elements.search, () => (sidebar.onFindInFiles ? sidebar.onFindInFiles() : search.openSearch()));
+  on(elements.search, () => (workbench.onFindInFiles ? workbench.onFindInFiles() : search.openSearch()));
 
   tree.addEventListener('scroll', draw, { passive: true, signal });
   tree.addEventListener('keydown', (event) => (search.searching ? search : keys).onKey(event), { signal });
@@ -178,12 +178,12 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
     const row = rowAt(event.target) ?? navigation.rows[0];
     if (!row) return;
     if (!selection.paths.has(row.entry.path)) navigation.choose(row.entry.path);
-    showTreeMenu(actions, row, platform, event.clientX, event.clientY, sidebar.menuRows?.());
+    showTreeMenu(actions, row, platform, event.clientX, event.clientY, workbench.menuRows?.());
   }
 
   function showMenuBelow(row: TreeRow): void {
     const { left, bottom } = (navigation.ensureTreeRowRendered(row.entry.path) ?? tree).getBoundingClientRect();
-    showTreeMenu(actions, row, platform, left, bottom, sidebar.menuRows?.());
+    showTreeMenu(actions, row, platform, left, bottom, workbench.menuRows?.());
   }
 
   function showHeader(): void {
@@ -212,7 +212,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
     title.title = state.roots.length > 0 ? [...state.roots, t('sidebar.rootHint')].join('\n') : '';
     tree.ariaLabel = t('sidebar.title');
     search.refreshLabels();
-    if (state.roots.length === 0) renderExplorerEmptyState(tree, sidebar.openFolder);
+    if (state.roots.length === 0) renderExplorerEmptyState(tree, workbench.openFolder);
     else view.repaint();
   }
 
@@ -240,7 +240,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
       hideRows();
       navigation.forgetRows();
       tree.scrollTop = 0;
-      sidebar.showPanelForFolders();
+      workbench.showPanelForFolders();
     }
     if (state.roots.length === 0) hideSearchPanel();
     refreshLabels();
@@ -267,7 +267,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
 
   function showSearchPanel(): void {
     if (!searchPanel) return;
-    sidebar.showPanel();
+    workbench.showPanel();
     searchPanel.classList.remove('hidden');
     tree.classList.add('hidden');
     showHeader();
@@ -300,7 +300,7 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
     revealPath: (path: string) => navigation.revealPath(path),
     /** Shows a folder that the person opened. */
     async revealRoot(folder: string): Promise<void> {
-      if (!sidebar.showPanelForFolders()) return;
+      if (!workbench.showPanelForFolders()) return;
       search.closeSearch();
       hideSearchPanel();
       await navigation.revealPath(folder);

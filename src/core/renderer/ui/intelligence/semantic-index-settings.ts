@@ -1,3 +1,4 @@
+import { isCancellation } from '#contracts/shared/boundary/index.ts';
 import { IDE_INTELLIGENCE_LIMITS } from '#contracts/shared/intelligence/limits.ts';
 import type { SemanticIndexState } from '#contracts/shared/intelligence/semantic-index.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -107,9 +108,10 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
       if (state.isConnected) show(current);
       else stopListening?.();
     });
-    ports
-      .state()
-      .then(show, (error: unknown) => console.error('[settings] the state of the index is not known:', error));
+    ports.state().then(show, (error: unknown) => {
+      // The window is on its way to another project, where the screen is drawn anew.
+      if (!isCancellation(error)) console.error('[settings] the state of the index is not known:', error);
+    });
   };
 }
 

@@ -81,6 +81,10 @@ export class CommandPalette {
         const { mode, text } = modeOf(input);
         return mode === 'intent' || mode === 'line' ? '' : text;
       },
+      onItemsChanged: (changed) =>
+        this.#ports.onPluginCommandsChanged(() => {
+          if (modeOf(lastInput).mode === 'commands') changed();
+        }),
       onHighlight: (item) => {
         const range = item && this.#symbolRanges.get(item.id);
         if (!range || !isCurrent()) return;

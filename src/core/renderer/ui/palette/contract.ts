@@ -66,6 +66,8 @@ export interface PalettePorts {
   readonly platform: string;
   commandAvailable(action: MenuAction): boolean;
   pluginCommands(signal: AbortSignal): Promise<readonly PalettePluginCommand[]>;
+  /** Answers the function that ends the subscription. */
+  onPluginCommandsChanged(listener: () => void): () => void;
   readonly commandDispatch: {
     generation(): number;
     dispatch(id: string, generation: number | undefined): void;

@@ -35,6 +35,7 @@ function paletteWith(ports: Partial<PalettePorts> = {}) {
       { id: 'loose', label: 'Loose' },
       { id: 'one.b', label: 'One B', pluginId: 'one' },
     ],
+    onPluginCommandsChanged: () => () => undefined,
     commandDispatch: { generation: () => state.generation, dispatch: note('dispatch') },
     openFile: note('openFile'),
     openLocation: note('openLocation'),
@@ -129,6 +130,26 @@ test('notices stand above whatever is typed', async () => {
   void palette.run('#t');
   await settled();
   expect(rows()).toEqual(['Search by meaning', 'Type at least two characters']);
+});
+
+test('shows a command that comes while it is open, and leaves the choice where it is', async () => {
+  const commands = [{ id: 'tide.b', label: 'Tide B' }];
+  let changed = (): void => undefined;
+  const stop = vi.fn();
+  const { palette, log } = paletteWith({
+    pluginCommands: async () => commands,
+    onPluginCommandsChanged: (listener) => ((changed = listener), stop),
+  });
+  const done = palette.run('>tide');
+  await settled();
+  expect(rows()).toEqual(['Tide B']);
+  commands.unshift({ id: 'tide.a', label: 'Tide A' });
+  changed();
+  await vi.waitFor(() => expect(rows()).toEqual(['Tide A', 'Tide B']));
+  await userEvent.keyboard('{Enter}');
+  await done;
+  expect(log.at(-1)).toEqual(['dispatch', 'tide.b', 7]);
+  expect(stop).toHaveBeenCalledOnce();
 });
 
 test('follows the language while it is open, with what was typed', async () => {

@@ -42,6 +42,8 @@ export interface QuickPickOptions<Item extends QuickPickItem> {
   /** The part of the input by which the items are ranked. */
   readonly filterText?: ((text: string) => string) | undefined;
   readonly emptyText?: string | undefined;
+  /** Calls back when the source has other items for the same text. Answers the function that ends this. */
+  readonly onItemsChanged?: ((changed: () => void) => () => void) | undefined;
   /** Hears of every change of the highlighted item; undefined for none. */
   readonly onHighlight?: ((item: Item | undefined) => void) | undefined;
 }

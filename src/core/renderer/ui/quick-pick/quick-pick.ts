@@ -66,6 +66,7 @@ class QuickPick<Item extends QuickPickItem> {
       spellcheck: false,
       oninput: () => {
         this.#acceptsNext = false;
+        this.#presented = undefined;
         void this.#refresh();
       },
       onkeydown: (event) => this.#onKey(event),
@@ -89,6 +90,8 @@ class QuickPick<Item extends QuickPickItem> {
     window.addEventListener('keydown', (event) => this.#onPageKey(event), { capture: true, signal });
     document.addEventListener('focusin', (event) => this.#keepFocus(event), { signal });
     window.addEventListener('blur', ({ target }) => target === window && this.close(null), { signal });
+    const stopFollowing = this.#options.onItemsChanged?.(() => void this.#refresh());
+    if (stopFollowing) signal.addEventListener('abort', stopFollowing);
     this.#input.focus();
     void this.#refresh();
   }
@@ -110,7 +113,6 @@ class QuickPick<Item extends QuickPickItem> {
     const refreshing = new AbortController();
     const { signal } = refreshing;
     this.#refreshing = refreshing;
-    this.#presented = undefined;
     this.#list.setAttribute('aria-busy', 'true');
     const { items, filterText, preFiltered } = this.#options;
     const text = this.#input.value;
@@ -130,13 +132,19 @@ class QuickPick<Item extends QuickPickItem> {
   }
 
   #present(rows: readonly ScoredRow<Item | ErrorItem>[]): void {
+    // Only a list for the same text has one: what the person is about to choose stays highlighted.
+    const before = this.#itemAt(this.#highlighted)?.id;
     this.#presented = rows;
     this.#shown = rows;
     this.#viewport.update(rows as readonly ScoredRow<Item>[], this.#options.emptyText ?? t('dialogs.filterEmpty'));
     this.#highlighted = -1;
     this.#input.removeAttribute('aria-activedescendant');
-    const found = rows.findIndex(({ item }) => !item.disabled && !item.pinned);
-    this.#highlight(found < 0 ? rows.findIndex(({ item }) => !item.disabled) : found);
+    const wanted = [
+      rows.findIndex(({ item }) => item.id === before),
+      rows.findIndex(({ item }) => !item.disabled && !item.pinned),
+      rows.findIndex(({ item }) => !item.disabled),
+    ];
+    this.#highlight(wanted.find((index) => index >= 0) ?? -1);
     if (this.#highlighted < 0) this.#announce(undefined);
     if (this.#acceptsNext) this.#acceptHighlighted();
   }

@@ -42,6 +42,20 @@ describe('the text of an editor', () => {
     undo(editor.view);
     expect(editor.getDoc()).toBe('first\nsecond\nthird\n');
   });
+
+  it('is as it was at each step back, though a reload changed what had been typed', () => {
+    const editor = openTestEditor({ doc: 'const at = 1;\nat();\n' });
+    editor.view.dispatch({ changes: { from: 6, to: 8, insert: 'height' } });
+    editor.setDoc('const level = 1;\nat();\n', { undoable: false });
+    undo(editor.view);
+    expect(editor.getDoc()).toBe('const height = 1;\nat();\n');
+    editor.setDoc('const depth = 1;\nat();\n', { undoable: false });
+    redo(editor.view);
+    expect(editor.getDoc()).toBe('const depth = 1;\nat();\n');
+    undo(editor.view);
+    undo(editor.view);
+    expect(editor.getDoc()).toBe('const at = 1;\nat();\n');
+  });
 });
 
 it('types at all cursors and in place of what is selected, as one step', () => {

@@ -48,9 +48,14 @@ export const tests = {
     ru: 'пройдено: {{passed}}, упало: {{failed}}, пропущено: {{skipped}}{errored, plural, =0 {} one {, # ошибка} few {, # ошибки} many {, # ошибок} other {, # ошибки}}',
   },
   lastRunCounts: {
-    en: 'Last run: {{passed}} passed, {{failed}} failed, {{skipped}} skipped{errored, plural, =0 {} one {, # error} other {, # errors}}',
-    ru: 'Последний запуск — пройдено: {{passed}}, упало: {{failed}}, пропущено: {{skipped}}{errored, plural, =0 {} one {, # ошибка} few {, # ошибки} many {, # ошибок} other {, # ошибки}}',
+    en: 'Last file run: {{passed}} passed, {{failed}} failed, {{skipped}} skipped{errored, plural, =0 {} one {, # error} other {, # errors}}',
+    ru: 'Последний запущенный файл — пройдено: {{passed}}, упало: {{failed}}, пропущено: {{skipped}}{errored, plural, =0 {} one {, # ошибка} few {, # ошибки} many {, # ошибок} other {, # ошибки}}',
   },
+  batchFiles: {
+    en: '{count, plural, one {# file} other {# files}}',
+    ru: '{count, plural, one {# файл} few {# файла} many {# файлов} other {# файла}}',
+  },
+  incomplete: { en: 'Incomplete', ru: 'Не завершено' },
   failedCount: { en: 'Failed: {{count}}', ru: 'Упало: {{count}}' },
   milliseconds: { en: '{{value}} ms', ru: '{{value}} мс' },
   seconds: { en: '{{value}} s', ru: '{{value}} с' },

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { DebugBreakpointRequest } from '#contracts/shared/debug/records.ts';
+import { failuresIn } from '#core/shared/lifecycle/settle-all.ts';
 import type { DebugManager } from '../../../developer/debug/manager.ts';
 import type { DirectoryIdentity } from '../../../platform/paths/directory-identity.ts';
 
@@ -49,7 +50,7 @@ export class AgentDebugEntry {
     ]);
     // Until now its session could be taken for one of the person's.
     this.#ended(this);
-    const failures = steps.flatMap((step) => (step.status === 'rejected' ? [step.reason as unknown] : []));
+    const failures = failuresIn(steps);
     if (failures.length > 0) throw new AggregateError(failures, 'Agent debug cleanup failed');
   }
 }

@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { IdeToolError } from '#core/shared/ide/ide-tool-error.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import type { ResolvedDebugLaunch } from '../../../developer/debug/contract.ts';
 import type { DebugManager } from '../../../developer/debug/manager.ts';
 import type { DebugSession } from '../../../developer/debug/session/debug-session.ts';
@@ -221,9 +222,10 @@ export function createIdePreparedDebugExecution({ debugFor, prepareLaunch }: Ide
     },
     async dispose() {
       isDisposed = true;
-      const ended = await Promise.allSettled([...active].map((entry) => entry.cleanup()));
-      const failures = ended.flatMap((each) => (each.status === 'rejected' ? [each.reason as unknown] : []));
-      if (failures.length > 0) throw new AggregateError(failures, 'Retained debug disposal failed');
+      await settleAll(
+        'Retained debug disposal failed',
+        [...active].map((entry) => entry.cleanup()),
+      );
     },
   };
 }

@@ -1,5 +1,6 @@
 /** How sessions end: each once, for one reason, which decides the last state of its record. */
 import type { AgentSessionState } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import type { LiveSession, SessionIdentity, SessionPatch } from './contract.ts';
 import { openRequestsCancelled } from './live-session.ts';
 
@@ -70,9 +71,8 @@ export async function retireSessions(
   fits: (binding: LiveSession['binding']) => boolean,
   stop: (live: LiveSession) => Promise<void>,
 ): Promise<void> {
-  const ended = await Promise.allSettled([...sessions].filter(({ binding }) => fits(binding)).map(stop));
-  const failures = ended.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []));
-  if (failures.length > 0) throw new AggregateError(failures, 'agent_session_cleanup_failed');
+  const fitting = [...sessions].filter(({ binding }) => fits(binding));
+  await settleAll('agent_session_cleanup_failed', fitting.map(stop));
 }
 
 /** Every attempt of a task that is gone. A session that was joined has ended, though its record had no place to go. */

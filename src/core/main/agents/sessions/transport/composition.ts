@@ -1,6 +1,7 @@
 /** Makes the transports of native agent sessions out of what the host has. */
 import { realpath } from 'node:fs/promises';
 import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import { failuresIn } from '#core/shared/lifecycle/settle-all.ts';
 import { isSameFsPath } from '../../../platform/paths/comparable-path.ts';
 import { admitAgentSessionLaunch } from '../../../plugin-host/runtime/native/launch/session-admission.ts';
 import type { SessionGateway } from '../../../plugin-host/runtime/sidecars/gateway.ts';
@@ -155,9 +156,7 @@ export function createAgentSessionNativeComposition(ports: NativeSessionPorts): 
       async function stop(reason: string): Promise<void> {
         const outcomes = await Promise.allSettled([transport.stop(reason)]);
         outcomes.push(...(await Promise.allSettled([scope.dispose(reason)])));
-        const failures = outcomes.flatMap((outcome) =>
-          outcome.status === 'rejected' ? [outcome.reason as unknown] : [],
-        );
+        const failures = failuresIn(outcomes);
         if (failures.length === 1) throw failures[0];
         if (failures.length > 1) throw new AggregateError(failures, 'agent_session_native_cleanup_failed');
       }

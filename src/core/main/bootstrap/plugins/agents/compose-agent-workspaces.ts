@@ -166,6 +166,7 @@ export function composeAgentWorkspaces(
       async lifecycle() {
         stopTerminals();
         await recovery;
+        await leases.settle();
         leases.dispose();
       },
     },

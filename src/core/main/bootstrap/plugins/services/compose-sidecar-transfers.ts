@@ -33,20 +33,21 @@ export interface SidecarTransferNeighbours {
   readonly serviceProcesses: LazyFeature<ServiceProcesses>;
 }
 
+function running(processes: () => ServiceProcesses | undefined): ServiceProcesses {
+  const feature = processes();
+  if (!feature) throw transferFault('sidecar_unavailable');
+  return feature;
+}
+
 /** Calls of a sidecar that runs, whose feature is there by then. */
 function runningSidecars(processes: () => ServiceProcesses | undefined): SidecarTransferIpcPorts['services'] {
-  const loaded = (): ServiceProcesses => {
-    const feature = processes();
-    if (!feature) throw transferFault('sidecar_unavailable');
-    return feature;
-  };
   return {
     isDeclaredSidecar: (...sidecar) => processes()?.services.isDeclaredSidecar(...sidecar) ?? false,
     ownSidecarEffect: (...effect) => processes()?.services.ownSidecarEffect(...effect) ?? false,
-    sidecarReady: async (...sidecar) => await loaded().services.sidecarReady(...sidecar),
+    sidecarReady: async (...sidecar) => await running(processes).services.sidecarReady(...sidecar),
     sidecarCancel: (...request) => processes()?.services.sidecarCancel(...request),
     async sidecarRequest(page, id, pluginId, requestPath, request, requestId) {
-      const { services, assertNetwork } = loaded();
+      const { services, assertNetwork } = running(processes);
       assertNetwork(page, id, pluginId, request.body);
       return await services.sidecarRequest(page, id, pluginId, requestPath, request, requestId);
     },
@@ -114,11 +115,6 @@ export function composeSidecarTransfers(host: PluginHostServices, neighbours: Si
     instances,
     onSettled: (bindingId) => creditServer.revoke(bindingId),
   });
-  const running = (): ServiceProcesses => {
-    const feature = processes();
-    if (!feature) throw transferFault('sidecar_unavailable');
-    return feature;
-  };
   registerSidecarTransferIpc(host.channels, {
     broker,
     creditServer,
@@ -139,10 +135,10 @@ export function composeSidecarTransfers(host: PluginHostServices, neighbours: Si
     targets,
     staging,
     onDispatchedEffect,
-    resolveCaller: (page, principal) => running().resolveCaller(page, principal),
+    resolveCaller: (page, principal) => running(processes).resolveCaller(page, principal),
     resolveIssuedPrincipal: (page, principal) => principals.resolveIssuedPrincipal(page, principal),
     async send(page, principal, call) {
-      const { call: send, resolveCaller } = running();
+      const { call: send, resolveCaller } = running(processes);
       const response = await send(page, principal, call);
       const { id, request } = call;
       if (response.ok) recovery.notice(page, id, resolveCaller(page, principal), request.body, response.body);

@@ -10,7 +10,7 @@ import { INSPECTOR_ANSWER_MS } from '../limits.ts';
 import { LOOPBACK } from '../protocol/loopback.ts';
 import { askNodeInspector } from '../protocol/node-inspector.ts';
 import { integerIn, recordIn } from '../protocol/untrusted.ts';
-import { TEMPORARY_FOLDER_VARIABLES } from '../session/profile-owner.ts';
+import { TEMPORARY_FOLDER_VARIABLES } from '../../../filesystem/temporary-folders.ts';
 import { browserTargetOfType, isBrowserDebugTarget } from './browser-launch.ts';
 
 /** Where a Node process listens once it is told to, unless it was started with another port. */

@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failuresIn } from '#core/shared/lifecycle/settle-all.ts';
 import type { ProtocolJsonPool } from '../../../language-services/protocol/json-pool.ts';
 import { ProtocolJsonReceiver } from '../../../language-services/protocol/json-receiver.ts';
 import { DapMessageParser } from './message-parser.ts';
@@ -66,7 +67,7 @@ export class DapConnection {
       this.requests.close();
       this.#initialized.resolve();
     }
-    return (await this.#closing).flatMap((result) => (result.status === 'rejected' ? [result.reason as unknown] : []));
+    return failuresIn(await this.#closing);
   }
 
   #lose(error: Error): void {

@@ -14,14 +14,11 @@ import { isSameFsPath } from '../../../platform/paths/comparable-path.ts';
 import { MAX_LIVE_PROFILE_BYTES, PROFILE_READ_ATTEMPTS, PROFILE_READ_PAUSE_MS } from '../limits.ts';
 import type { DapRequest } from '../protocol/requests.ts';
 import type { DapRecord } from '../protocol/untrusted.ts';
-import { temporaryPrefix } from '../../../filesystem/temporary-folders.ts';
+import { temporaryFolderVariables, temporaryPrefix } from '../../../filesystem/temporary-folders.ts';
 
 const TYPES: Readonly<Record<DebugProfileKind, string>> = { cpu: 'cpu', heap: 'heap' };
 const EXTENSIONS: Readonly<Record<DebugProfileKind, string>> = { cpu: '.cpuprofile', heap: '.heapprofile' };
 const ARTIFACT_NAME = /^vscode-js-profile-[0-9a-f]{8}$/;
-
-/** The variables by which programs find the folder for temporary files. */
-export const TEMPORARY_FOLDER_VARIABLES = ['TMPDIR', 'TEMP', 'TMP'] as const;
 
 export interface ProfilePorts {
   current(): boolean;
@@ -60,7 +57,7 @@ export class DapProfileOwner {
     if (!this.#isCurrent()) await removeDirectory(directory);
     this.assertCurrent();
     this.#directory = directory;
-    return Object.fromEntries(TEMPORARY_FOLDER_VARIABLES.map((name) => [name, directory.path]));
+    return temporaryFolderVariables(directory.path);
   }
 
   event(name: string, { file, type, running }: DapRecord): void {

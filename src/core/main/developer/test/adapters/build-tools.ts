@@ -2,11 +2,12 @@
 import { readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { TestProcessPlan, TestRunPlan, TestRunRef, TestRunScope } from '#contracts/shared/developer/test/runs.ts';
+import { escapePattern } from '#core/shared/files/text-search.ts';
 import type { Authorize } from '../../../filesystem/reads/read-control.ts';
 import { findExecutableSync } from '../../../platform/process/tools/executable.ts';
 import type { Variables } from '../../environment/contract.ts';
 import { DEFAULT_REPORT_BYTES } from '../limits.ts';
-import { below, demand, escapePattern, pathArgument, planOf } from './plan-parts.ts';
+import { below, demand, pathArgument, planOf } from './plan-parts.ts';
 import { nearestWith, packageDirectories, projectFile } from './test-adapter-plan.ts';
 
 export const GRADLE_REPORT_FOLDER = 'junit';

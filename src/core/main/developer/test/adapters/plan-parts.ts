@@ -13,6 +13,7 @@ import {
   type TestRunScope,
 } from '#contracts/shared/developer/test/runs.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
+import { escapePattern } from '#core/shared/files/text-search.ts';
 import type { Variables } from '../../environment/contract.ts';
 import { DEFAULT_REPORT_BYTES } from '../limits.ts';
 
@@ -53,11 +54,6 @@ export function isProjectDirectory(directory: string): boolean {
 export function below(directory: string, file: string): string | null {
   if (directory === '') return file;
   return file.startsWith(`${directory}/`) ? file.slice(directory.length + 1) : null;
-}
-
-/** Matches itself, in the expressions of Go, JavaScript, PHP and CMake. */
-export function escapePattern(text: string): string {
-  return text.replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
 }
 
 export function namePattern(names: readonly string[]): string {

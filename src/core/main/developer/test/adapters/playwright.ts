@@ -3,9 +3,10 @@ import type { EnvironmentBindingRef } from '#contracts/shared/developer/environm
 import type { TestPrepareRequest } from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunPlan, TestRunRef } from '#contracts/shared/developer/test/runs.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
+import { escapePattern } from '#core/shared/files/text-search.ts';
 import type { ProjectAccess, ResolveBinding } from '../contract.ts';
 import { PLAYWRIGHT_REPORT_BYTES } from '../limits.ts';
-import { below, demand, escapePattern, planOf } from './plan-parts.ts';
+import { below, demand, planOf } from './plan-parts.ts';
 import { resolveProjectJavaScriptTestRunner } from './runner-probes.ts';
 import { authorizerOf } from './test-adapter-plan.ts';
 

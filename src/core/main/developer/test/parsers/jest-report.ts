@@ -1,5 +1,7 @@
 /** Jest's JSON report, which Vitest writes too. */
+import path from 'node:path';
 import { inspect } from 'node:util';
+import { MAX_TEST_MESSAGE_CHARS } from '#contracts/shared/developer/test/limits.ts';
 import type { TestAssertion, TestStatus } from '#contracts/shared/developer/test/results.ts';
 import type { ReportedRun, ReportedTest, ReportMetadata } from './parse-task.ts';
 import {
@@ -14,6 +16,7 @@ import {
   textOf,
   textsOf,
 } from './report-values.ts';
+import { printedAssertions } from './vitest-output.ts';
 
 function statusOf({ status }: Fields): TestStatus {
   if (status === 'passed' || status === 'failed') return status;
@@ -37,6 +40,9 @@ export function readJestReport(text: string, task: ReportMetadata): ReportedRun 
   const files = fieldsOf(JSON.parse(text))['testResults'];
   if (!Array.isArray(files)) throw new Error('no test results');
   const locate = candidateLocator(task);
+  const lastWords = task.outputTail.slice(-MAX_TEST_MESSAGE_CHARS);
+  const printed = printedAssertions(task.ref.runner === 'vitest' ? task.outputTail : '');
+  const printedPath = path.posix.relative(moduleDir, scope.path);
   const tests: ReportedTest[] = [];
   let otherFileFailed = false;
 
@@ -61,7 +67,7 @@ export function readJestReport(text: string, task: ReportMetadata): ReportedRun 
         location: line === undefined ? known : locationAt(scope.path, line),
         durationMs: numberOf(test['duration']),
         message: failures.join('\n\n'),
-        assertion: assertionOf(test),
+        assertion: assertionOf(test) ?? (status === 'failed' ? printed(printedPath, titles) : undefined),
         flaky: status === 'passed' && (failures.length > 0 || (numberOf(test['invocations']) ?? 1) > 1),
       });
     }
@@ -69,7 +75,7 @@ export function readJestReport(text: string, task: ReportMetadata): ReportedRun 
     const isExplained =
       reported.some(({ status }) => status === 'failed') && (task.ref.runner === 'jest' || !file['message']);
     if (file['status'] === 'failed' && !isExplained)
-      tests.push(fileFailure(task, textOf(file['message']) || task.outputTail));
+      tests.push(fileFailure(task, textOf(file['message']) || lastWords));
   }
-  return { tests, exitExplained: otherFileFailed && !/Unhandled (?:Error|Rejection)/.test(task.outputTail) };
+  return { tests, exitExplained: otherFileFailed && !/Unhandled (?:Error|Rejection)/.test(lastWords) };
 }

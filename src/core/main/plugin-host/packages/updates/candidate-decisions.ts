@@ -1,6 +1,7 @@
 /** What became of each update, for those who import a plugin's data while the update can still be undone. */
+import { isPluginContractDigest } from '#contracts/plugin-api/services/requirement.ts';
 import type { CandidateDecision } from './contract.ts';
-import { isImportDigest, type UpdateJournalState } from './journal-state.ts';
+import type { UpdateJournalState } from './journal-state.ts';
 import { MAX_CANDIDATE_DECISIONS } from './limits.ts';
 import type { HealthWindow } from './rules/health.ts';
 
@@ -44,7 +45,7 @@ export function recordImport(
   const { pluginId, sourceDigest, targetDigest } = entry;
   const window = rows.windows.get(opId);
   if (window?.revision !== revision || !pluginIdsOf(window).includes(pluginId)) return false;
-  if (!isImportDigest(sourceDigest) || !isImportDigest(targetDigest)) return false;
+  if (!isPluginContractDigest(sourceDigest) || !isPluginContractDigest(targetDigest)) return false;
   const decision = decisionOf(rows, window, 'pending');
   const { imports = [] } = decision;
   const earlier = imports.find((each) => each.pluginId === pluginId);

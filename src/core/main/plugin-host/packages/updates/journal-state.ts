@@ -1,5 +1,7 @@
 import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
+import { isPluginContractDigest } from '#contracts/plugin-api/services/requirement.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
+import { isWholeNumber } from '#contracts/shared/records/members.ts';
 import type {
   CandidateDecision,
   HealthSnapshot,
@@ -9,7 +11,7 @@ import type {
   UpdateJournal,
 } from './contract.ts';
 import { PLUGIN_UPDATE_HEALTH_LIMITS, PLUGIN_UPDATE_SCHEMA_VERSION } from './limits.ts';
-import { isCount, isName } from './rules/basics.ts';
+import { isName } from './rules/basics.ts';
 import { type HealthWindow, pluginUpdateHealthIssue } from './rules/health.ts';
 import { pluginUpdateJournalRecordIssue, type UpdateRecord } from './rules/records.ts';
 import type { UninstallTombstone } from './rules/tombstones.ts';
@@ -93,7 +95,7 @@ export class UpdateJournalState {
     this.candidateDecisions = rowsOf(candidateDecisions, validCandidateDecision);
     const buried = Object.entries(isPlainRecord(tombstones) ? tombstones : {});
     this.tombstones = new Map(buried.filter((entry): entry is [string, UninstallTombstone] => isTombstone(entry[1])));
-    if (isCount(revision)) this.lastRevision = revision;
+    if (isWholeNumber(revision)) this.lastRevision = revision;
   }
 }
 
@@ -118,16 +120,12 @@ function isTombstone(value: unknown): boolean {
   return value['schemaVersion'] === PLUGIN_UPDATE_SCHEMA_VERSION && Array.isArray(value['retained']);
 }
 
-export function isImportDigest(value: unknown): boolean {
-  return typeof value === 'string' && /^sha256:[0-9a-f]{64}$/.test(value);
-}
-
 const DECISION_STATES: readonly unknown[] = ['pending', 'accepted', 'rolled-back', 'superseded'];
 
 export function validCandidateDecision(value: unknown): value is CandidateDecision {
   if (!isPlainRecord(value)) return false;
   const { opId, revision, pluginIds, state, imports = [] } = value;
-  if (!isName(opId) || !isCount(revision) || !DECISION_STATES.includes(state)) return false;
+  if (!isName(opId) || !isWholeNumber(revision) || !DECISION_STATES.includes(state)) return false;
   if (!Array.isArray(pluginIds) || !pluginIds.every(isPluginId) || !Array.isArray(imports)) return false;
   const notImported = new Set<unknown>(pluginIds);
   const { size } = notImported;
@@ -136,7 +134,7 @@ export function validCandidateDecision(value: unknown): value is CandidateDecisi
     (entry) =>
       isPlainRecord(entry) &&
       notImported.delete(entry['pluginId']) &&
-      isImportDigest(entry['sourceDigest']) &&
-      isImportDigest(entry['targetDigest']),
+      isPluginContractDigest(entry['sourceDigest']) &&
+      isPluginContractDigest(entry['targetDigest']),
   );
 }

@@ -16,7 +16,7 @@ import { fileStatusOf, readOneOfBatch, type BatchRead } from '../../../filesyste
 import { MAX_BATCH_BYTES } from '../../../filesystem/effects/bulk-limits.ts';
 import { assertNoRoot, type CreateDirectoryOptions } from '../../../filesystem/effects/path-file-effects.ts';
 import { assertUnprotected } from '../../../filesystem/effects/write-protection.ts';
-import { errorCode, fileError, isNotFound } from '../../../filesystem/file-errors.ts';
+import { errorCode, fileError, isNotFound, nullIfAbsent } from '../../../filesystem/file-errors.ts';
 import { readDirectoryEntries } from '../../../filesystem/listing/directory-entries.ts';
 import { readDirectoryEntriesPage, type DirectoryPage } from '../../../filesystem/listing/directory-page.ts';
 import { readAuthorizedFileValue } from '../../../filesystem/reads/authorized-read.ts';
@@ -211,7 +211,7 @@ class PluginRootFiles {
 
   async stat(actor: PluginFileActor, root: PluginRef, location: string): Promise<FileStatus | null> {
     const call = this.#start(actor, root);
-    const status = call.present ? await stat(call.bind(location, 'read').path).catch(nullIfMissing) : null;
+    const status = call.present ? await stat(call.bind(location, 'read').path).catch(nullIfAbsent) : null;
     call.assertCurrent();
     return status && fileStatusOf(status);
   }
@@ -219,7 +219,7 @@ class PluginRootFiles {
   /** A file or a link; what is missing is no failure. */
   async delete(actor: PluginFileActor, root: PluginRef, location: string): Promise<void> {
     const call = this.#start(actor, root);
-    const status = call.present ? await lstat(call.bindEntry(location)).catch(nullIfMissing) : null;
+    const status = call.present ? await lstat(call.bindEntry(location)).catch(nullIfAbsent) : null;
     call.assertCurrent();
     if (status) await rm(this.#removed(actor, call, location), { force: true });
   }
@@ -272,9 +272,4 @@ export function createPluginRootFiles(ports: PluginRootFilePorts): PluginRootFil
 
 function listed(call: RootCall, location: string): string {
   return location === '' ? call.authorizeBase() : call.bind(location, 'read').path;
-}
-
-function nullIfMissing(error: unknown): null {
-  if (errorCode(error) === 'ENOENT') return null;
-  throw error;
 }

@@ -1,3 +1,4 @@
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import type { PluginDataPlaneFamily, PluginDataPlaneSession, PluginSessionBinding } from './contract.ts';
 
 /** The families of methods that the host serves itself. One that joins serves the sessions opened from then on. */
@@ -58,7 +59,8 @@ export class PluginDataPlane {
 
 /** Starts every step at once, in order, and rejects with all failures when the last has settled. */
 export async function joinCleanups(steps: readonly (() => unknown)[], message: string): Promise<void> {
-  const outcomes = await Promise.allSettled(steps.map((step) => new Promise((resolve) => resolve(step()))));
-  const failures = outcomes.flatMap((outcome): unknown[] => (outcome.status === 'rejected' ? [outcome.reason] : []));
-  if (failures.length > 0) throw new AggregateError(failures, message);
+  await settleAll(
+    message,
+    steps.map((step) => new Promise((resolve) => resolve(step()))),
+  );
 }

@@ -1,5 +1,6 @@
 import { type CoverageReport, coverageReportValidation } from '#contracts/shared/developer/test/coverage-report.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
+import { GuardedListeners } from '#core/shared/lifecycle/guarded-listeners.ts';
 import { finishSteps, type Steps } from '#core/shared/lifecycle/steps.ts';
 import type { CoverageProjection } from '../../../workbench/editor/insights/coverage-gutter.ts';
 import {
@@ -7,7 +8,6 @@ import {
   normalizedPath,
   prepareCoverageIndexes,
 } from '../../../workbench/editor/insights/coverage-index.ts';
-import { ChangeListeners } from './listeners.ts';
 
 export interface CoverageDocumentIdentity {
   readonly workspaceId: string;
@@ -63,7 +63,7 @@ function describedRevisions(documents: NonNullable<Documents>, currentPaths: Rea
  * current only while it has the very revision that the report was adopted with.
  */
 export class CoverageController {
-  readonly #listeners = new ChangeListeners();
+  readonly #listeners = new GuardedListeners<void>('[insights] a listener failed:');
   #loaded: Loaded | null = null;
   #generation = 0;
   /** Whatever advances it keeps every load that is on its way from adopting. */
@@ -144,7 +144,7 @@ export class CoverageController {
     this.#loadRequest += 1;
     if (!this.#loaded || (workspaceId ?? this.#loaded.workspaceId) !== this.#loaded.workspaceId) return;
     this.#loaded = null;
-    this.#listeners.emit();
+    this.#listeners.call();
   }
 
   retainWorkspaces(workspaceIds: readonly string[]): void {
@@ -175,7 +175,7 @@ export class CoverageController {
       sourceRevisions = new Map(files.keys().map((path) => [path, report.revision]));
     }
     this.#loaded = { workspaceId, report, sourceRevisions, files, generation: ++this.#generation };
-    this.#listeners.emit();
+    this.#listeners.call();
     return true;
   }
 }

@@ -12,7 +12,7 @@ import {
   type ProfilerId,
 } from '#contracts/shared/developer/profiling/plans.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
-import { ChangeListeners } from './listeners.ts';
+import { GuardedListeners } from '#core/shared/lifecycle/guarded-listeners.ts';
 
 export interface ProfileRunResult extends Omit<FinishedProfileRun, 'ok' | 'presetId'> {
   readonly profiler: ProfilerId;
@@ -66,7 +66,7 @@ export function unstartedRun(
 export class ProfilingController {
   readonly #ports: ProfilingPorts;
   readonly #workspaces = new Map<string, WorkspaceState>();
-  readonly #listeners = new ChangeListeners();
+  readonly #listeners = new GuardedListeners<void>('[insights] a listener failed:');
   /** For which presets were published last. */
   #activeWorkspaceId = '';
 
@@ -170,11 +170,11 @@ export class ProfilingController {
   #drop(workspaceIds: readonly string[]): void {
     const dropped = workspaceIds.filter((id) => this.#workspaces.delete(id));
     if (dropped.includes(this.#activeWorkspaceId)) this.#activeWorkspaceId = '';
-    if (dropped.length > 0) this.#listeners.emit();
+    if (dropped.length > 0) this.#listeners.call();
   }
 
   #change(state: WorkspaceState, change: Partial<ProfilingSnapshot>): void {
     state.snapshot = Object.freeze({ ...state.snapshot, ...change, generation: state.snapshot.generation + 1 });
-    this.#listeners.emit();
+    this.#listeners.call();
   }
 }

@@ -7,6 +7,7 @@ import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { TestRunOptions } from '../../../model/developer/test/contract.ts';
+import type { TestBatch } from '../../../model/developer/test/test-batch-outcome.ts';
 import type { TestWorkbenchGutterController } from '../../../workbench/editor/tests/test-workbench-gutter.ts';
 import type { TerminalLaunchHandle } from '../../../workbench/terminal/contract.ts';
 
@@ -17,6 +18,8 @@ export interface TestRunRequest extends TestRunOptions {
   readonly path: string;
   readonly cursorLine?: number;
   readonly selectedRunner: TestRunnerId | null;
+  /** Of the files that are run together with this one. */
+  readonly batch?: TestBatch;
 }
 
 export interface PreparedTest extends PreparedTestAnswer {

@@ -1,5 +1,6 @@
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import { COLLECTION_SLICE_STEPS } from '../../../model/developer/test/limits.ts';
 import type { TestProjectModel } from '../../../model/developer/test/project-model.ts';
 
@@ -29,11 +30,4 @@ export class TestCollection {
     this.#task?.close();
     return settleAll('Test collection cleanup failed', this.#runs);
   }
-}
-
-/** Waits for all, and fails with one error that carries every failure. */
-export async function settleAll(message: string, work: Iterable<Promise<unknown>>): Promise<void> {
-  const outcomes = await Promise.allSettled(work);
-  const failures = outcomes.flatMap((each): unknown[] => (each.status === 'rejected' ? [each.reason] : []));
-  if (failures.length > 0) throw new AggregateError(failures, message);
 }

@@ -77,7 +77,11 @@ export class TestDocuments {
 
     // The line of a mark means its own test, even where the one before seems to reach over it.
     const marked = all.filter(({ startLine }) => startLine === cursorLine);
-    const scope = request.kind === 'file' ? fileScope(path) : (exactScope(path, marked, all) ?? found.scope);
+    const inText = request.kind === 'file' ? fileScope(path) : (exactScope(path, marked, all) ?? found.scope);
+    // A result's names have no blanks at their end.
+    const listed = all.find(({ selector }) => selector.trimEnd() === request.selector);
+    const named = listed?.selector ?? request.selector;
+    const scope = named === undefined ? inText : ({ kind: 'node', path, selector: named } as const);
     const isTooMany = all.length > MAX_TEST_PREPARE_CANDIDATES && scope.kind === 'node';
     const candidates = (isTooMany ? all.filter(({ selector }) => selector === scope.selector) : all)
       .slice(0, MAX_TEST_PREPARE_CANDIDATES)

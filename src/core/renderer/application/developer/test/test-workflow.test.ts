@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TestPrepareRequest } from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunResult, TestStatus } from '#contracts/shared/developer/test/results.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
+import { outcomeOfBatch } from '../../../model/developer/test/test-batch-outcome.ts';
 import { runResult, testNode } from '../../../model/developer/test/testing.ts';
 import { TerminalLaunchLifecycle } from '../../../workbench/terminal/launch-lifecycle.ts';
 import { AppTestWorkflow } from './test-workflow.ts';
@@ -104,6 +105,13 @@ test('the line of a mark runs its own test, even after one without braces', asyn
   expect(asked[0]!.scope.selector).toBe('long');
 });
 
+test('a test that only a run has named is run alone', async () => {
+  const { workflow, asked } = start();
+  await workflow.runFile(A, null, { selector: 'row 1' });
+  await workflow.runCursor(A, 2, null, { selector: 'row 2' });
+  expect(asked.map(({ scope }) => scope.selector)).toEqual(['row 1', 'row 2']);
+});
+
 test('a waiting assistant gets its result, and is told of a newer run and of its own abort', async () => {
   const { workflow, end, launched } = start();
   const abort = new AbortController();
@@ -193,6 +201,27 @@ test('batches run file after file, rerun only what failed, and end with a stop o
   expect(paths()).toBe('abbaa');
   expect(workflow.snapshot()).toMatchObject({ status: 'idle', result: null });
   expect(workflow.model.file('a.test.js')?.result).toBeNull();
+});
+
+test('a run of all is as good as all of its files; a run of one file is not part of it', async () => {
+  const { workflow, world, end } = start();
+  const outcome = () => {
+    const batch = workflow.batch();
+    return batch && { ...outcomeOfBatch(batch), files: batch.size };
+  };
+  await Promise.all([workflow.runAll(), end(0, 'failed').then(() => end(1, 'passed'))]);
+  const counts = { passed: 1, failed: 1, skipped: 0, errored: 0 };
+  expect(outcome()).toEqual({ outcome: 'completed', counts, files: 2 });
+  expect(workflow.snapshot().result?.counts).toMatchObject({ passed: 1, failed: 0 });
+
+  await Promise.all([workflow.rerunFailed(), end(2, 'passed')]);
+  expect(outcome()).toMatchObject({ files: 1, counts: { passed: 1, failed: 0 } });
+  await Promise.all([workflow.runFile(A), end(3, 'passed')]);
+  expect(outcome()).toBeUndefined();
+
+  world.uninstalled = 'a.test.js';
+  await Promise.all([workflow.runAll(), end(4, 'passed')]);
+  expect(outcome()).toMatchObject({ outcome: 'parse-limited', files: 2, counts: { passed: 1 } });
 });
 
 test('a run of all tells of the files that it could not run', async () => {

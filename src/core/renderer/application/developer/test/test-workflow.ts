@@ -1,8 +1,13 @@
 import type { PlaywrightRunOptions } from '#contracts/shared/developer/test/playwright-options.ts';
-import type { CoverageAvailability, TestRepeatOptions } from '#contracts/shared/developer/test/requests.ts';
+import type {
+  CoverageAvailability,
+  DiscoveredTestFile,
+  TestRepeatOptions,
+} from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
 import type { Event } from '#core/shared/lifecycle/scoped-event-emitter.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import {
   absolutePath,
   isUnderWay,
@@ -11,6 +16,7 @@ import {
   type TestWorkflow,
 } from '../../../model/developer/test/contract.ts';
 import { TestProjectModel } from '../../../model/developer/test/project-model.ts';
+import type { TestBatch } from '../../../model/developer/test/test-batch-outcome.ts';
 import { ContinuousTests } from './continuous-tests.ts';
 import type {
   PreparedTest,
@@ -23,7 +29,7 @@ import type {
   TestWorkflowPorts,
 } from './contract.ts';
 import { rerunFailedFiles, waitForTestResult, waitForTestSettlement } from './test-batch.ts';
-import { settleAll, TestCollection } from './test-collection.ts';
+import { TestCollection } from './test-collection.ts';
 import { TestController } from './test-controller.ts';
 import { TestDocuments } from './test-documents.ts';
 import { launchPreparedTest } from './test-launch.ts';
@@ -98,6 +104,11 @@ export class AppTestWorkflow implements TestWorkflow {
     return this.#controller.history();
   }
 
+  /** What the last run and those that belong to it came to, if it is one of several. */
+  batch(): TestBatch | undefined {
+    return this.#controller.lastRequest?.batch;
+  }
+
   runFile(filePath: string, selectedRunner: TestRunnerId | null = null, options: TestRunOptions = {}): Promise<void> {
     return this.#run(filePath, { ...options, kind: 'file', selectedRunner });
   }
@@ -138,10 +149,11 @@ export class AppTestWorkflow implements TestWorkflow {
     await this.refreshDiscovery();
     if (root === null) return;
     const refused: RefusedTestFile[] = [];
+    const runFile = this.#batchRunner(root);
     for (const { path, runner } of this.model.paths()) {
       if (playwright && runner !== 'playwright') continue;
       if (!isCurrent()) return;
-      await this.runFile(absolutePath(root, path), runner, { debug, ...(playwright && { playwright }) });
+      await runFile({ path, runner }, { debug, ...(playwright && { playwright }) });
       await this.waitSettled();
       const { status, failureCode } = this.snapshot();
       if (status === 'failed' && failureCode !== null) refused.push({ path, failureCode });
@@ -156,7 +168,7 @@ export class AppTestWorkflow implements TestWorkflow {
     await rerunFailedFiles(this.model, {
       current: () => isCurrent() && isSameEnvironment(),
       yieldControl: this.#ports.yieldControl,
-      run: ({ path, runner }) => this.runFile(absolutePath(root, path), runner),
+      run: this.#batchRunner(root),
       settled: () => this.waitSettled(),
     });
   }
@@ -272,7 +284,8 @@ export class AppTestWorkflow implements TestWorkflow {
   }
 
   #acceptSettledResult({ workspaceRoot: root, result }: SettledTestResult): void {
-    const { scope, ref, coverage, counts } = result;
+    const { scope, ref, coverage, counts, outcome } = result;
+    if (ref.generation === this.snapshot().generation) this.batch()?.set(scope.path, { outcome, counts });
     const isTool = this.#toolRuns.delete(ref.runId);
     const lacksCoverage = this.#coverageRuns.delete(ref.runId) && !coverage;
     const isCurrent = this.#fence(root);
@@ -310,6 +323,15 @@ export class AppTestWorkflow implements TestWorkflow {
       !this.#life.signal.aborted &&
       root === this.#ports.workspaceRoot() &&
       environmentGeneration === this.environmentGeneration;
+  }
+
+  /** Runs files whose outcome is shown together. */
+  #batchRunner(root: string): (file: DiscoveredTestFile, options?: TestRunOptions) => Promise<void> {
+    const batch: TestBatch = new Map();
+    return ({ path, runner }, options) => {
+      batch.set(path, null);
+      return this.#run(absolutePath(root, path), { ...options, kind: 'file', selectedRunner: runner, batch });
+    };
   }
 
   /** Holds until a stop, another batch or another project. */

@@ -105,6 +105,7 @@ export class TestWorkbench {
       stop: () => workflow.stop(),
       rerun: () => workflow.rerun(),
       revealTerminal: () => workflow.reveal(),
+      batch: () => workflow.batch(),
       stageFailures: (state) => handoff.stage(state),
       openTest: (node, { scope }) => {
         const place = node.location ?? { path: scope.path, line: null };

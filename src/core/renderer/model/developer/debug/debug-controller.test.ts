@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import type { DebugStackFrame, DebugStartAnswer } from '#contracts/shared/debug/records.ts';
+import { type DebugStackFrame, type DebugStartAnswer, TEST_TOKEN_FIELD } from '#contracts/shared/debug/records.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { DebugHoverEvaluateWorkflow } from './stop/hover-evaluation.ts';
 import { validateIdeDebugReport } from './stop/stop-context.ts';
@@ -336,6 +336,14 @@ test('sessions end with their folder, and with the window', async () => {
   controller.dispose();
   emit({ kind: 'output', sessionId: 'a', category: 'stdout', text: 'late' });
   expect(host.debugStop.mock.calls).toEqual([['b'], ['a']]);
+});
+
+test('a debugged test ends with its folder, though no other start is remembered', async () => {
+  const { controller, host, world, start } = openTestDebugger();
+  await start('a', { [TEST_TOKEN_FIELD]: 'token' });
+  world.folders = ['/other'];
+  await controller.workspaceChanged();
+  expect(host.debugStop).toHaveBeenCalledWith('a');
 });
 
 const hypothesis = (id: string, status = 'confirmed', evidence = [{ kind: 'test' }]) => ({ id, status, evidence });

@@ -158,7 +158,8 @@ export class DebugController extends DebugModel {
   /** The window's folders are others now: a start is given up, and sessions end with their folder. */
   async workspaceChanged(): Promise<void> {
     const { host, workspaceFolders } = this.ports;
-    const isGone = (root = ''): boolean => !workspaceFolders().some((each) => sameDebugPath(each, root, host.platform));
+    const isGone = (root?: string): boolean =>
+      root === undefined || !workspaceFolders().some((each) => sameDebugPath(each, root, host.platform));
     if (isGone(this.#lastStart?.workspaceRoot)) this.#lastStart = undefined;
     const orphans = this.sessions.filter(({ workspaceRoot }) => isGone(workspaceRoot));
     await Promise.all([this.cancelStart(), ...orphans.map(({ id }) => this.stopSession(id))]);

@@ -35,6 +35,8 @@ export interface TestRunOptions {
   readonly coverage?: boolean;
   readonly playwright?: PlaywrightRunOptions;
   readonly repeat?: TestRepeatOptions;
+  /** Of the one test that is meant, as a run has named it: the file's text may not. */
+  readonly selector?: string | undefined;
 }
 
 export type TestNodeState = TestStatus | 'running' | 'not-run';
@@ -59,6 +61,8 @@ export interface TestTreeNode {
   /** These two come with a result. */
   readonly result?: TestResultNode;
   readonly flaky?: boolean;
+  /** Only of a test that a run has named, and that its runner can be asked for by that name. */
+  readonly selector?: string | undefined;
 }
 
 /** The workflow as its views use it. Paths are absolute; a run's promise settles when it has started or was refused. */

@@ -86,6 +86,31 @@ test('a run of one test leaves the others in the tree, and an edit gives them th
   ]);
 });
 
+test('a run of one row of a table leaves the other rows in the tree, until the text changes', () => {
+  const { model, file } = project();
+  const rows = () => file().children.map(({ name, state, selector }) => [name, state, selector]);
+  const table = (...names: string[]) => [
+    testNode('sums', 'failed', { kind: 'suite', children: names.map((name) => testNode(name, 'failed')) }),
+  ];
+  model.discovered('a', [{ name: 'one', selector: 'one', startLine: 1, endLine: 1 }]);
+  model.accept(runResult('a', [testNode('one', 'passed'), ...table('1 + 1', '1 + 2')]));
+  const scope = { kind: 'node', path: 'a', selector: 'sums 1 + 1' } as const;
+  const single = runResult('a', table('1 + 1'), { scope });
+  model.accept(single);
+  expect(file().children[0]!.children[0]!.selector).toBe('sums 1 + 1');
+  expect(rows().slice(1)).toEqual([
+    ['one', 'not-run', undefined],
+    ['sums > 1 + 2', 'not-run', 'sums 1 + 2'],
+  ]);
+  model.invalidate('a');
+  expect(file().children[0]!.children[0]!.selector).toBeUndefined();
+  model.accept(single);
+  expect(rows()).toHaveLength(2);
+  // The file itself could not be run.
+  model.accept(runResult('a', [testNode('a', 'errored')]));
+  expect(rows()).toEqual([['a', 'errored', undefined]]);
+});
+
 test('in a project with more files than are listed, the one that somebody opens or runs gets a place', () => {
   const { model } = project();
   const files = Array.from({ length: 600 }, (_, index) => ({ path: `${1000 + index}`, runner: 'vitest' as const }));

@@ -132,14 +132,16 @@ export class TestProjectModel {
   }
 
   accept(result: TestRunResult): void {
-    if (!this.#files.has(result.scope.path)) return;
+    const file = this.#files.get(result.scope.path);
+    if (!file) return;
     const runs = [...this.#recentRuns, result];
     const forgotten = runs.length > IDE_TESTING_LIMITS.history ? runs.shift() : undefined;
     this.#recentRuns = runs;
     // One of its tests may no longer be flaky.
     const affected = forgotten && this.#files.get(forgotten.scope.path);
     if (affected) this.#files.set(affected.path, { ...affected });
-    this.#change(result.scope.path, { result, running: false, edited: false });
+    const whole = result.scope.kind === 'file' ? result : file.edited ? null : file.whole;
+    this.#change(file.path, { result, whole, running: false, edited: false });
   }
 
   /** Takes the tests of a Playwright listing as candidates. */
@@ -245,6 +247,7 @@ function freshEntry({ path, runner }: DiscoveredTestFile): TestFile {
     runner,
     candidates: [],
     result: null,
+    whole: null,
     edited: false,
     running: false,
     continuous: false,

@@ -60,7 +60,7 @@ export class CoreIdeActionTasks {
   readonly #origins = new Map<string, IdeRuntimeOrigin>();
   readonly #handles = new Map<string, ActionHandle>();
   readonly #availability: CoreIdeActionAvailability;
-  readonly #verificationOwner: CoreIdeActionVerification;
+  readonly #verification: CoreIdeActionVerification;
   #disposed = false;
 
   constructor(ports: CoreIdeActionPorts) {
@@ -72,7 +72,7 @@ export class CoreIdeActionTasks {
       availabilityChanged: () => ports.availabilityChanged?.(),
       value: (operation, request) => this.value(operation, request),
     });
-    this.#verificationOwner = new CoreIdeActionVerification({
+    this.#verification = new CoreIdeActionVerification({
       capture: (taskId) => {
         const handle = this.#handles.get(taskId);
         if (!handle || !this.#origins.has(taskId)) fail('ide_action_unknown');
@@ -195,7 +195,7 @@ export class CoreIdeActionTasks {
   }
 
   async verification(taskId: string): Promise<Verification> {
-    const view = await this.#verificationOwner.current(taskId);
+    const view = await this.#verification.current(taskId);
     if (!view.report) return { status: 'unverified', summary: view.reasonCode };
     const { outcome, reasonCode } = view.report.summary;
     return {
@@ -214,20 +214,20 @@ export class CoreIdeActionTasks {
       signal?.throwIfAborted();
       this.#assertCurrent(taskId);
     };
-    const verified = (verifier: string) => this.#verificationOwner.wait(taskId, verifier, signal);
+    const verified = (verifier: string) => this.#verification.wait(taskId, verifier, signal);
     const ports = { check, verified, call: this.call.bind(this) };
     return computeRefactoringPlan(ports, taskId, plan, selectedSteps, signal);
   }
 
   async benchmarkVerification(taskId: string): Promise<IdeBenchmarkVerification> {
-    const { report } = await this.#verificationOwner.wait(taskId, IDE_ASSISTANT_VERIFIERS.performance);
+    const { report } = await this.#verification.wait(taskId, IDE_ASSISTANT_VERIFIERS.performance);
     const { benchmark } = report;
     return validateIdeBenchmarkVerification(benchmark) ? benchmark : fail('ide_benchmark_unavailable');
   }
 
   /** Null unless the host has seen the test fail without the fix and pass with it. */
   async debugRegressionReceipt(taskId: string): Promise<IdeDebugRegressionReceipt | null> {
-    const view = await this.#verificationOwner.current(taskId);
+    const view = await this.#verification.current(taskId);
     const receipt = view.report?.debugRegression;
     return isVerified(view) && isIdeDebugRegressionReceipt(receipt) ? receipt : null;
   }
@@ -239,7 +239,7 @@ export class CoreIdeActionTasks {
 
   /** The proposed report with the host's proof in it. */
   async debugRegressionVerification(taskId: string, proposed: unknown): Promise<IdeDebugReport> {
-    const view = await this.#verificationOwner.wait(taskId, IDE_ASSISTANT_VERIFIERS.debugRegression);
+    const view = await this.#verification.wait(taskId, IDE_ASSISTANT_VERIFIERS.debugRegression);
     const receipt: unknown = view.report.debugRegression;
     if (!isVerified(view) || !isIdeDebugRegressionReceipt(receipt)) fail('ide_debug_regression_unverified');
     return enrichDebugRegressionReport(proposed, receipt) ?? fail('ide_debug_regression_report_mismatch');
@@ -252,7 +252,7 @@ export class CoreIdeActionTasks {
   async captureCompletedDebugProof(taskId: string, proposed: IdeDebugReport): Promise<() => Promise<boolean>> {
     const identityOf = (): unknown => this.#ports.hosts()?.execution.identity();
     const [origin, handle, identity] = [this.#origins.get(taskId), this.#handles.get(taskId), identityOf()];
-    const view = await this.#verificationOwner.current(taskId);
+    const view = await this.#verification.current(taskId);
     const { task, report } = view;
     const receipt = report?.debugRegression;
     const isProven =

@@ -3,6 +3,11 @@ import type { PluginViewSurfacePorts, SurfaceWidget, ViewSurface } from './contr
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
+interface Binding {
+  readonly handle: string;
+  readonly normalize: SecretDraftNormalization | undefined;
+}
+
 /** The fields of a view whose text goes to a secret draft, and never to the plugin. */
 export class SecretInputs implements SurfaceWidget {
   readonly ops: NonNullable<SurfaceWidget['ops']> = {
@@ -10,8 +15,8 @@ export class SecretInputs implements SurfaceWidget {
   };
   readonly #surface: ViewSurface;
   readonly #store: PluginViewSurfacePorts['secretDrafts'];
-  /** The handle of each bound field. */
-  readonly #drafts = new Map<EventTarget | null, string>();
+  /** By field. */
+  readonly #bindings = new Map<EventTarget | null, Binding>();
 
   constructor(surface: ViewSurface) {
     this.#surface = surface;
@@ -19,21 +24,24 @@ export class SecretInputs implements SurfaceWidget {
   }
 
   has(target: EventTarget | null): boolean {
-    return this.#drafts.has(target);
+    return this.#bindings.has(target);
   }
 
   /** Reading it also records what was typed. */
   draftOf(target: EventTarget | null): SecretDraftRef | null {
-    const handle = this.#drafts.get(target);
-    return handle === undefined ? null : (this.#store?.ref(handle) ?? null);
+    const binding = this.#bindings.get(target);
+    return binding ? (this.#store?.ref(binding.handle) ?? null) : null;
   }
 
   localInput(nodeId: number): void {
-    this.draftOf(this.#surface.element(nodeId));
+    const element = this.#surface.element(nodeId);
+    const binding = this.#bindings.get(element);
+    // A stored secret takes its draft with it. What is typed then is the next one.
+    if (binding && !this.draftOf(element)) this.#attach(element as Field, binding);
   }
 
   release(_nodeId: number, element: HTMLElement): void {
-    if (!this.#drafts.delete(element)) return;
+    if (!this.#bindings.delete(element)) return;
     const field = element as Field;
     try {
       this.#store?.detach(field);
@@ -56,7 +64,12 @@ export class SecretInputs implements SurfaceWidget {
     }
     element.dataset['viewMasked'] = '';
     element.spellcheck = false;
-    this.#drafts.set(element, handle);
-    this.#store.attach(handle, element, normalize);
+    const binding = { handle, normalize };
+    this.#bindings.set(element, binding);
+    this.#attach(element, binding);
+  }
+
+  #attach(field: Field, { handle, normalize }: Binding): void {
+    this.#store?.attach(handle, field, normalize);
   }
 }

@@ -117,6 +117,22 @@ test('no event, on the field or around it, tells what is typed or pasted into a 
   expect([field.value, secretDrafts.use('key', (value) => value)]).toEqual(['', 'zq']);
 });
 
+test('once a secret is stored, its field takes the next one', async () => {
+  const { mount, secretDrafts } = createTestViewHost();
+  const view = await mount(
+    ...child(1, 'textarea'),
+    { op: 'secret', id: 1, handle: 'key', normalize: 'trim' },
+    ...listen(1, 'input'),
+  );
+  const field = view.surface.element(1) as HTMLTextAreaElement;
+  await userEvent.type(field, 'first');
+  secretDrafts.applyMainState({ handle: 'key', state: 'released' });
+  expect(field.value).toBe('');
+  await userEvent.type(field, 'next ');
+  expect(view.events().at(-1)?.data.secretDraft).toMatchObject({ handle: 'key', present: true });
+  expect(secretDrafts.use('key', (value) => value)).toBe('next');
+});
+
 test('a protected leaf is shown in its own view only, and comes back neither as a value nor as a selection', async () => {
   const { mount, refs } = createTestViewHost();
   const view = await mount(

@@ -3,6 +3,7 @@ import type { IdeAssistantCommand } from '#contracts/plugin-api/agents/ide-assis
 import type { DebugBreakpointRequest } from '#contracts/shared/debug/records.ts';
 import { MAX_BREAKPOINT_TEXT_CHARS } from '#contracts/shared/debug/limits.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import type { AppliedAssistantEdit, AssistantTask } from '../../../model/assistants/contract.ts';
 import {
   sameDebugStop,
@@ -280,10 +281,11 @@ export class IdeDebugAssistant<Scope = unknown> {
     this.#generation += 1;
     const task = this.#active;
     if (!task) return;
-    const steps = await Promise.allSettled([task.cancel(), this.#ports.clearTemporary(task.taskId)]);
-    this.#release(task);
-    const reasons = steps.flatMap((step) => (step.status === 'rejected' ? [step.reason as unknown] : []));
-    if (reasons.length > 0) throw new AggregateError(reasons, 'Debug assistant cleanup failed');
+    try {
+      await settleAll('Debug assistant cleanup failed', [task.cancel(), this.#ports.clearTemporary(task.taskId)]);
+    } finally {
+      this.#release(task);
+    }
   }
 
   async #capture(stop: DebugStopIdentity): Promise<IdeRuntimeSource | null> {

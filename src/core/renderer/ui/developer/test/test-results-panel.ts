@@ -5,6 +5,7 @@ import {
   type TestControllerSnapshot,
   type TestHandoffOutcome,
 } from '../../../model/developer/test/contract.ts';
+import { outcomeOfBatch, type TestBatch } from '../../../model/developer/test/test-batch-outcome.ts';
 import { stateOfResult } from '../../../model/developer/test/test-file-tree.ts';
 import { element } from '../../kit/element.ts';
 import type { IconName } from '../../kit/icon.ts';
@@ -19,6 +20,8 @@ export interface TestResultsPorts {
   readonly rerun?: () => unknown;
   /** Answers whether there is a terminal to show. */
   readonly revealTerminal?: () => boolean;
+  /** The files that the shown run is one of. */
+  readonly batch?: () => TestBatch | undefined;
   readonly stageFailures?: (state: TestControllerSnapshot) => Promise<TestHandoffOutcome>;
   readonly openTest?: (node: TestResultNode, result: TestRunResult) => void;
 }
@@ -94,6 +97,8 @@ export class TestResultsPanel implements WorkbenchView {
     this.#actionsEl.replaceChildren();
     this.#statesEl.replaceChildren();
     this.#renderSummary(result);
+    const batch = this.#ports.batch?.();
+    if (batch && batch.size > 1 && !earlier) this.#renderBatch(batch);
     if (state && state.generation > 0 && state.status !== 'idle') this.#renderWorkflowActions(state);
     if (state && !earlier) {
       this.#renderHandoffAction(state, result);
@@ -140,6 +145,19 @@ export class TestResultsPanel implements WorkbenchView {
       const state = isRunning ? 'running' : failureCode ? 'failed' : 'not-run';
       show(state, t(`tests.status.${status}`), scope?.path, status === 'exited' && t('tests.resultOutdated'));
     }
+  }
+
+  /** Above the file that ran last, which says nothing of the others. */
+  #renderBatch(batch: TestBatch): void {
+    const total = outcomeOfBatch(batch);
+    const isRunning = this.#state !== null && isUnderWay(this.#state);
+    const reached = stateOfResult(total);
+    const state = isRunning && reached !== 'failed' ? 'running' : reached;
+    const isIncomplete = total.outcome !== 'completed' && state !== 'failed' && state !== 'running';
+    const label = isIncomplete ? t('tests.incomplete') : stateLabel(state);
+    const text = `${t('tests.counts', total.counts)} · ${t('tests.batchFiles', { count: batch.size })}`;
+    const labelEl = element('span', { class: 'test-results-label' }, label);
+    this.#summaryEl.prepend(element('div', { 'data-test-state': state, title: text }, labelEl, text));
   }
 
   #renderWorkflowActions(state: TestControllerSnapshot): void {

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import { setLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import type { TestControllerSnapshot, TestWorkflow } from '../../../model/developer/test/contract.ts';
 import { TestProjectModel } from '../../../model/developer/test/project-model.ts';
@@ -83,4 +84,25 @@ test('a run without a terminal says so, once', () => {
   panel.setState({ ...STATE } as TestControllerSnapshot);
   for (const _ of [1, 2]) panel.el.querySelector<HTMLElement>('.test-results-actions button')!.click();
   expect(texts('[role=alert]')).toEqual([t('tests.noTerminal')]);
+});
+
+test('above the file that ran last stands what all files of the run came to', () => {
+  const batch = new Map<string, TestRunResult | null>();
+  const panel = new TestResultsPanel({ batch: () => batch });
+  const texts = show(panel);
+  const passed = runResult('b', [testNode('t', 'passed')]);
+  const verdicts = (status = 'exited') => {
+    panel.setState({ ...STATE, status, result: passed } as TestControllerSnapshot);
+    return texts('.test-results-label');
+  };
+  batch.set('b', passed);
+  expect(verdicts()).toEqual(['Passed']);
+  batch.set('a', passed);
+  expect(verdicts()).toEqual(['Passed', 'Passed']);
+  batch.set('a', null);
+  expect(verdicts()).toEqual(['Incomplete', 'Passed']);
+  expect(verdicts('running')).toEqual(['Running', 'Passed']);
+  batch.set('a', runResult('a', [testNode('t', 'failed')]));
+  expect(verdicts()).toEqual(['Failed', 'Passed']);
+  expect(texts('.test-results-summary > div')).toEqual(['Failed1 passed, 1 failed, 0 skipped · 2 files']);
 });

@@ -252,8 +252,9 @@ export class TestingView implements WorkbenchView {
     return el;
   }
 
-  async #runNode(node: TestTreeNode, options: TestRunOptions): Promise<void> {
-    const { path, line, runner } = node;
+  async #runNode(node: TestTreeNode, asked: TestRunOptions): Promise<void> {
+    const { path, line, runner, selector } = node;
+    const options = { ...asked, selector };
     const file = this.#fileOf(node);
     if (path === null || file === undefined) return;
     // Coverage reaches the editors only from a run whose file is open.

@@ -24,7 +24,7 @@ export function treeAccelerators(platform: string) {
 export type TreeCommand = keyof ReturnType<typeof treeAccelerators>;
 
 interface TreeActionPorts {
-  readonly sidebar: SidebarPorts;
+  readonly workbench: SidebarPorts;
   readonly edit: TreeInlineEdit;
   readonly navigation: TreeNavigation;
   readonly search: TreeSearch;
@@ -45,12 +45,12 @@ export class TreeActions {
 
   /** Opens a file, or opens and closes a folder. `stay` leaves the keyboard in the tree. */
   open(row: TreeRow, stay: boolean): void {
-    const { navigation, sidebar } = this.#ports;
+    const { navigation, workbench } = this.#ports;
     if (row.entry.type === 'directory') {
       void navigation.setExpanded(row, !row.expanded);
       return;
     }
-    this.#report(sidebar.onFileOpen(row.entry.path, { focus: !stay }));
+    this.#report(workbench.onFileOpen(row.entry.path, { focus: !stay }));
   }
 
   create(row: TreeRow, kind: 'file' | 'folder'): void {
@@ -93,7 +93,7 @@ export class TreeActions {
   }
 
   compare({ entry }: TreeRow): void {
-    if (this.#compared) this.#report(this.#ports.sidebar.onCompare(this.#compared, entry.path));
+    if (this.#compared) this.#report(this.#ports.workbench.onCompare(this.#compared, entry.path));
   }
 
   findInFolder(row: TreeRow): void {
@@ -101,11 +101,11 @@ export class TreeActions {
   }
 
   showInFileManager({ entry }: TreeRow): void {
-    this.#report(this.#ports.sidebar.host.openPath(entry.path));
+    this.#report(this.#ports.workbench.host.openPath(entry.path));
   }
 
   closeFolder({ entry }: TreeRow): void {
-    this.#ports.sidebar.closeFolder(entry.path);
+    this.#ports.workbench.closeFolder(entry.path);
   }
 
   /** Drops what was cut. */
@@ -120,7 +120,7 @@ export class TreeActions {
   }
 
   #report(operation: Promise<unknown>): void {
-    operation.catch((error: unknown) => this.#ports.sidebar.notify(failureText(error), true));
+    operation.catch((error: unknown) => this.#ports.workbench.notify(failureText(error), true));
   }
 }
 

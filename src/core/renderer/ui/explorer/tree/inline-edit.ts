@@ -12,7 +12,7 @@ import type { TreeRow } from './rows.ts';
 import type { TreeState } from './state.ts';
 
 interface TreeInlineEditPorts {
-  readonly sidebar: SidebarPorts;
+  readonly workbench: SidebarPorts;
   readonly platform: string;
   readonly tree: HTMLElement;
   readonly state: TreeState;
@@ -41,7 +41,7 @@ export class TreeInlineEdit {
   }
 
   startRename({ depth, entry, isRoot, parentPath }: TreeRow): void {
-    const { navigation, sidebar } = this.#ports;
+    const { navigation, workbench } = this.#ports;
     const { name, path, type } = entry;
     const row = navigation.ensureTreeRowRendered(path);
     if (this.editing || isRoot || parentPath === undefined || !row) return;
@@ -65,16 +65,16 @@ export class TreeInlineEdit {
       },
       done: (committed, hadFocus) => {
         this.#ended(committed && target !== path ? target : undefined, hadFocus);
-        if (committed && target !== path && !sidebar.movePaths) sidebar.onFileRenamed(path, target);
+        if (committed && target !== path && !workbench.movePaths) workbench.onFileRenamed(path, target);
       },
       lateCommit() {
-        if (target !== path && !sidebar.movePaths) sidebar.onFileRenamed(path, target);
+        if (target !== path && !workbench.movePaths) workbench.onFileRenamed(path, target);
       },
     });
   }
 
   async startCreate(folder: string, kind: 'file' | 'folder'): Promise<void> {
-    const { navigation, sidebar, state } = this.#ports;
+    const { navigation, workbench, state } = this.#ports;
     if (this.editing) return;
     await navigation.openFolder(folder);
     const folderRow = navigation.rowOfPath(folder);
@@ -95,14 +95,14 @@ export class TreeInlineEdit {
         if (fault !== null) return { error: fault };
         target = joinPath(folder, name);
         return attempt(async () => {
-          if (await sidebar.host.statFile(target)) throw new Error(t('sidebar.nameExists'));
-          await (isFolder ? sidebar.host.createDir(target) : sidebar.host.createFile(target));
+          if (await workbench.host.statFile(target)) throw new Error(t('sidebar.nameExists'));
+          await (isFolder ? workbench.host.createDir(target) : workbench.host.createFile(target));
         });
       },
       done: (committed, hadFocus) => {
         this.#ended(committed ? target : undefined, hadFocus);
         if (committed && !isFolder && state.roots.some((root) => isBelow(target, root))) {
-          void sidebar.onFileOpen(target);
+          void workbench.onFileOpen(target);
         }
       },
     });
@@ -110,21 +110,21 @@ export class TreeInlineEdit {
 
   /** Moves entries to the system's trash, after a question unless the person wants none. */
   async startTrash(entries: readonly Pick<TreeEntry, 'path' | 'type'>[]): Promise<void> {
-    const { sidebar } = this.#ports;
+    const { workbench } = this.#ports;
     if (entries.length === 0 || !(await this.#confirmTrash(entries))) return;
     for (const { path } of entries) {
       try {
-        await sidebar.host.trash(path);
-        sidebar.onFileTrashed(path);
+        await workbench.host.trash(path);
+        workbench.onFileTrashed(path);
       } catch (error) {
-        sidebar.notify(t('explorer.deleteFailed', { name: baseName(path), error: failureText(error) }), true);
+        workbench.notify(t('explorer.deleteFailed', { name: baseName(path), error: failureText(error) }), true);
       }
     }
     await this.#ports.refresh();
   }
 
   #confirmTrash(entries: readonly Pick<TreeEntry, 'path' | 'type'>[]): Promise<boolean> {
-    const { confirmDelete, getFileTabState } = this.#ports.sidebar;
+    const { confirmDelete, getFileTabState } = this.#ports.workbench;
     const isDirty = entries.some(({ path }) => getFileTabState(path).dirty);
     if (!isDirty && confirmDelete?.() === false) return Promise.resolve(true);
     const [first] = entries;
@@ -143,8 +143,8 @@ export class TreeInlineEdit {
   }
 
   async #rename(entry: TreeEntry, folder: string, name: string, signal: AbortSignal): Promise<SubmitOutcome> {
-    const { platform, sidebar } = this.#ports;
-    const { host, movePaths } = sidebar;
+    const { platform, workbench } = this.#ports;
+    const { host, movePaths } = workbench;
     if (name === entry.name) return 'done';
     const fault = validateName(name, platform);
     if (fault !== null) return { error: fault };

@@ -7,7 +7,7 @@ import { failureText } from '#core/shared/text/failure-text.ts';
 import { isBelow, isInside, isSameList, joinPath, parentInsideRoot, splitName } from '../paths.ts';
 
 interface TreeTransferPorts {
-  readonly sidebar: SidebarPorts;
+  readonly workbench: SidebarPorts;
   roots(): readonly string[];
   isDisposed(): boolean;
   /** Reads every listing again. */
@@ -47,8 +47,8 @@ export class TreeTransfers {
 
   /** Moves entries into a folder, provided that the tree still shows the same roots. */
   async movePaths(paths: readonly string[], folder: string, roots: readonly string[]): Promise<void> {
-    const { sidebar } = this.#ports;
-    const { host, movePaths, notify } = sidebar;
+    const { workbench } = this.#ports;
+    const { host, movePaths, notify } = workbench;
     const isCurrent = (): boolean => !this.#ports.isDisposed() && isSameList(this.#ports.roots(), roots);
     if (!isCurrent() || !roots.some((root) => isInside(folder, root))) return;
     const batch: PathMove[] = [];
@@ -64,7 +64,7 @@ export class TreeTransfers {
         else if (movePaths) batch.push({ oldPath, newPath });
         else {
           await host.rename(oldPath, newPath);
-          sidebar.onFileRenamed(oldPath, newPath);
+          workbench.onFileRenamed(oldPath, newPath);
           moved += 1;
         }
       } catch (error) {
@@ -86,7 +86,7 @@ export class TreeTransfers {
 
   /** Puts what was copied or cut into a folder, under a numbered name where its own is taken. */
   async pasteInto(folder: string): Promise<void> {
-    const { notify } = this.#ports.sidebar;
+    const { notify } = this.#ports.workbench;
     const clipboard = this.#clipboard;
     if (!clipboard) {
       notify(t('explorer.clipboardEmpty'));
@@ -101,7 +101,7 @@ export class TreeTransfers {
       const place = !cut && folder === path && root !== undefined ? parentInsideRoot(path, root) : folder;
       if (isInside(place, path) || isThere) return false;
       const target = await this.#freePath(place, baseName(path));
-      if (!cut) await this.#ports.sidebar.host.copyPath(path, target);
+      if (!cut) await this.#ports.workbench.host.copyPath(path, target);
       else if (!(await this.#move(path, target))) {
         refused.add(path);
         return false;
@@ -114,7 +114,7 @@ export class TreeTransfers {
 
   /** Copies files and folders from outside the window into a folder. */
   async importFiles(files: readonly File[], folder: string): Promise<void> {
-    const { host } = this.#ports.sidebar;
+    const { host } = this.#ports.workbench;
     const paths = await Promise.all(files.map((file) => host.pathForFile(file)));
     const imported = await this.#each(
       paths.filter((path) => path !== null),
@@ -128,7 +128,7 @@ export class TreeTransfers {
   }
 
   async copyPathToClipboard(path: string, relative: boolean): Promise<void> {
-    const { notify, writeClipboardText } = this.#ports.sidebar;
+    const { notify, writeClipboardText } = this.#ports.workbench;
     const root = relative ? this.#ports.roots().find((each) => isInside(path, each)) : undefined;
     const below = root === undefined ? null : relativeWithin(root, path);
     // The relative path keeps the separators of its system.
@@ -148,7 +148,7 @@ export class TreeTransfers {
         if (await operation(path)) done += 1;
       } catch (error) {
         const text = t('explorer.pasteFailed', { name: baseName(path), error: failureText(error) });
-        this.#ports.sidebar.notify(text, true);
+        this.#ports.workbench.notify(text, true);
       }
     }
     return done;
@@ -156,12 +156,12 @@ export class TreeTransfers {
 
   async #report(count: number, key: 'explorer.pasted' | 'explorer.copied'): Promise<void> {
     if (count === 0 || this.#ports.isDisposed()) return;
-    this.#ports.sidebar.notify(t(key, { count }));
+    this.#ports.workbench.notify(t(key, { count }));
     await this.#ports.refresh();
   }
 
   async #move(oldPath: string, newPath: string): Promise<boolean> {
-    const { host, movePaths, onFileRenamed } = this.#ports.sidebar;
+    const { host, movePaths, onFileRenamed } = this.#ports.workbench;
     if (movePaths) return movePaths([{ oldPath, newPath }]);
     await host.rename(oldPath, newPath);
     onFileRenamed(oldPath, newPath);
@@ -172,7 +172,7 @@ export class TreeTransfers {
     const [stem, extension] = splitName(name);
     for (let attempt = 0; attempt <= MAX_NUMBERED_NAMES; attempt += 1) {
       const path = joinPath(folder, attempt === 0 ? name : `${stem} (${attempt})${extension}`);
-      if (!(await this.#ports.sidebar.host.statFile(path))) return path;
+      if (!(await this.#ports.workbench.host.statFile(path))) return path;
     }
     throw new Error(t('sidebar.nameExists'));
   }

@@ -1,4 +1,4 @@
-import { GuardedListeners } from '../listeners.ts';
+import { GuardedListeners } from '#core/shared/lifecycle/guarded-listeners.ts';
 import { DEFAULT_LIMIT } from './limits.ts';
 
 /** Why something does not work as it should right now. */

@@ -1,5 +1,5 @@
+import { GuardedListeners } from '#core/shared/lifecycle/guarded-listeners.ts';
 import { cleanLogText } from '../../panels/log-text.ts';
-import { GuardedListeners } from '../listeners.ts';
 import { MAX_ENTRIES, MAX_PLUGIN_ID_LENGTH, MAX_TEXT_LENGTH } from './limits.ts';
 
 export interface PluginLogRecord {

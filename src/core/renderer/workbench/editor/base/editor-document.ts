@@ -13,6 +13,7 @@ import {
   type OddBreaks,
 } from './text/line-breaks.ts';
 import { lineChanges, smallestChange } from './text/text-changes.ts';
+import { touchesHistory } from './text/touches-history.ts';
 
 /** To make a text of this length one string takes some milliseconds. */
 const WHOLE_TEXT_UNITS = 1_000_000;
@@ -92,7 +93,10 @@ export class EditorDocument {
     this.#text = '';
   }
 
-  /** Replaces the text; selection and scroll position stay. An undoable replacement is an undo step of its own. */
+  /**
+   * Replaces the text; selection and scroll position stay. An undoable replacement is an undo step of its own. So is one
+   * where an earlier step made a change: undone in the new text, that step would leave garbage there.
+   */
   replace(text: string | Text, { undoable, isDraft = false, oddBreaks }: ReplaceOptions): void {
     if (this.#disposed) return;
     const view = this.#view();
@@ -109,8 +113,10 @@ export class EditorDocument {
     const { ranges, mainIndex } = view.state.selection;
     const clamp = (offset: number) => Math.min(offset, after.length);
     const { scrollTop } = view.scrollDOM;
+    const changes = view.state.changes(keepsBreaks ? lineChanges(before, after) : smallestChange(before, after));
+    const isStep = undoable || touchesHistory(view.state, changes);
     view.dispatch({
-      changes: keepsBreaks ? lineChanges(before, after) : smallestChange(before, after),
+      changes,
       effects,
       selection: EditorSelection.create(
         ranges.map((range) => EditorSelection.range(clamp(range.anchor), clamp(range.head))),
@@ -119,8 +125,8 @@ export class EditorDocument {
       annotations: [
         externalRevision.of(true),
         restoredDraft.of(isDraft),
-        Transaction.addToHistory.of(undoable),
-        ...(undoable ? [isolateHistory.of('full')] : []),
+        Transaction.addToHistory.of(isStep),
+        ...(isStep ? [isolateHistory.of('full')] : []),
       ],
     });
     view.scrollDOM.scrollTop = scrollTop;

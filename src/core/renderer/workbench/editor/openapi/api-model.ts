@@ -1,5 +1,6 @@
 /** Reduces an OpenAPI 3 or Swagger 2 description to what the preview shows. Whatever has the wrong form reads as empty. */
 import { parse as parseYaml } from 'yaml';
+import { isRecord } from '#contracts/shared/records/members.ts';
 import {
   API_METHODS,
   type ApiMethod,
@@ -11,11 +12,7 @@ import {
 
 type Bag = Readonly<Record<string, unknown>>;
 
-function isBag(value: unknown): value is Bag {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-const bag = (value: unknown): Bag => (isBag(value) ? value : {});
+const bag = (value: unknown): Bag => (isRecord(value) ? value : {});
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 const list = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 const texts = (value: unknown): string[] => list(value).map(text).filter(Boolean);
@@ -29,7 +26,7 @@ export function parseDocument(source: string, fileName: string): Bag | null {
   for (const read of /\.ya?ml$/i.test(fileName) ? readers.toReversed() : readers) {
     try {
       const document = read();
-      if (isBag(document)) return document;
+      if (isRecord(document)) return document;
     } catch {
       // A text that neither reads is no API description.
     }

@@ -42,6 +42,8 @@ export class MarkdownPreviewPane {
   readonly #retry = element('button', { class: 'v-btn v-mini', type: 'button', onclick: () => this.#start() });
   readonly #noticeBar = element('div', { class: 'preview-notice', role: 'status' }, this.#noticeText, this.#retry);
   readonly #scrolling = new ScrollingBlocks();
+  /** The pictures in it, by source. */
+  readonly #images = new Map<string, HTMLImageElement>();
   readonly #drawn = new DrawnDocument(this.#content, (blocks) => {
     hydratePreview(blocks);
     this.#showImages(blocks);
@@ -221,6 +223,7 @@ export class MarkdownPreviewPane {
     void loadMarkdownLocalImages(blocks, this.#options.filePath ?? '', {
       stillCurrent: () => !signal.aborted,
       keep: (release, image) => image.addEventListener('load', release, { once: true }),
+      drawn: this.#images,
     });
   }
 

@@ -1,3 +1,4 @@
+import { isRecord, isWholeNumber } from '#contracts/shared/records/members.ts';
 import { retargetPath } from '#core/shared/files/moved-path.ts';
 import type { TextEdit, TextPosition } from '#core/shared/text/text-edits.ts';
 import type { PlannedChange, PlannedFile, PlanStep, ResourceOperation, WorkspaceEditPlan } from './contract.ts';
@@ -219,7 +220,7 @@ function comparePositions(one: TextPosition, other: TextPosition): number {
 }
 
 function isTextEdit(value: unknown): value is TextEdit & { readonly annotationId?: unknown } {
-  if (!isFields(value) || typeof value['newText'] !== 'string' || !isFields(value['range'])) return false;
+  if (!isRecord(value) || typeof value['newText'] !== 'string' || !isRecord(value['range'])) return false;
   const { start, end } = value['range'];
   return isPosition(start) && isPosition(end) && comparePositions(start, end) <= 0;
 }
@@ -231,7 +232,7 @@ interface ChangeAnnotation {
 }
 
 function annotationOf(value: unknown): ChangeAnnotation | null {
-  if (!isFields(value) || typeof value['label'] !== 'string') return null;
+  if (!isRecord(value) || typeof value['label'] !== 'string') return null;
   const { label, needsConfirmation, description } = value;
   return {
     label,
@@ -241,19 +242,11 @@ function annotationOf(value: unknown): ChangeAnnotation | null {
 }
 
 function isPosition(value: unknown): value is TextPosition {
-  return isFields(value) && isIndex(value['line']) && isIndex(value['character']);
-}
-
-function isIndex(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
-}
-
-function isFields(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+  return isRecord(value) && isWholeNumber(value['line']) && isWholeNumber(value['character']);
 }
 
 function fields(value: unknown): Fields {
-  if (!isFields(value)) throw new RefusedEdit('invalid');
+  if (!isRecord(value)) throw new RefusedEdit('invalid');
   return value;
 }
 

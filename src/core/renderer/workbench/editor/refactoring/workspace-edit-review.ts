@@ -81,7 +81,7 @@ export class WorkspaceEditReview {
       this.#notify(t('refactorPreview.presenterUnavailable'), true);
       return 'failed';
     }
-    while (this.#writing) await this.#writing;
+    await this.written();
     return this.#isDisposed ? 'cancelled' : this.#open(plan, options);
   }
 
@@ -161,6 +161,11 @@ export class WorkspaceEditReview {
   /** Whether files are being changed right now. */
   get isWriting(): boolean {
     return this.#writing !== null;
+  }
+
+  /** Settles once nothing is being written. */
+  async written(): Promise<void> {
+    while (this.#writing) await this.#writing;
   }
 
   /** Ends a write after the file that is being written, and waits for that. */
@@ -265,7 +270,7 @@ export class WorkspaceEditReview {
 
   /** Lets one write or undo run at a time. */
   async #alone<Result>(run: () => Promise<Result>): Promise<Result> {
-    while (this.#writing) await this.#writing;
+    await this.written();
     const running = run();
     const end = running.then(
       () => undefined,

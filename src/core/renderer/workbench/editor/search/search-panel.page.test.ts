@@ -36,6 +36,16 @@ it('shows a query set elsewhere and counts its matches', async () => {
   await vi.waitFor(() => expect(count()).toBe('4 matches'));
 });
 
+it('tells no number of an earlier query while the matches of the next are collected', async () => {
+  const { editor, search, count } = openSearch('one');
+  search({ search: 'two' });
+  await vi.waitFor(() => expect(count()).toBe('No matches'));
+  search({ search: 'one' });
+  editor.view.dispatch({ selection: { anchor: 0, head: 3 } });
+  expect(count()).toBe('');
+  await vi.waitFor(() => expect(count()).toBe('1 of 1'));
+});
+
 it('steps through matches with Enter and marks a broken pattern', async () => {
   const { editor, panel, input, count } = openSearch('ab (ab) ab');
   input.value = 'ab';

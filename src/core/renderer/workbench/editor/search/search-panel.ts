@@ -30,7 +30,7 @@ export class VornSearchPanel implements Panel {
 
   readonly #view: EditorView;
   #query: SearchQuery;
-  /** The matches last collected; those of an earlier text or query are on their way out. */
+  /** The matches last collected for the query; those of an earlier text are on their way out. */
   #matches: Matches | undefined;
   #collecting: CooperativeTask | undefined;
   #recount: ReturnType<typeof setTimeout> | undefined;
@@ -162,7 +162,7 @@ export class VornSearchPanel implements Panel {
     setPressed(this.#caseButton, query.caseSensitive);
     setPressed(this.#regexpButton, query.regexp);
     setPressed(this.#wordButton, query.wholeWord);
-    void this.collect();
+    this.#collectAnew();
   }
 
   /** Hands the query of the fields to the editor. */
@@ -178,7 +178,7 @@ export class VornSearchPanel implements Panel {
     if (query.eq(this.#query)) return;
     this.#query = query;
     this.#view.dispatch({ effects: setSearchQuery.of(query) });
-    void this.collect();
+    this.#collectAnew();
   }
 
   keydown(event: KeyboardEvent): void {
@@ -212,6 +212,13 @@ export class VornSearchPanel implements Panel {
     const { search, valid } = this.#query;
     this.#searchWrap.classList.toggle('invalid', search !== '' && !valid);
     this.#count.textContent = search === '' ? '' : valid ? this.#countText() : t('search.badPattern');
+  }
+
+  /** What the last query matched says nothing of this one, which takes long in a large text. */
+  #collectAnew(): void {
+    this.#matches = undefined;
+    this.updateCount();
+    void this.collect();
   }
 
   #countText(): string {

@@ -1,4 +1,4 @@
-import { sourceId, type AgentSessionPayload } from '#contracts/shared/ai-tasks/session-events.ts';
+import { isCost, sourceId, type AgentSessionPayload } from '#contracts/shared/ai-tasks/session-events.ts';
 import type { ProviderRecord } from '../contract.ts';
 import { identifierIn, recordIn, tokenCounts } from '../records.ts';
 
@@ -9,8 +9,6 @@ export interface ClaudeUsageState {
   /** The session's cost up to this turn; null when nobody knows it, as after a resume. */
   readonly costBefore: number | null;
 }
-
-const isCost = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0;
 
 /** What the session has cost so far, resumed parts included. */
 export function claudeTotalCost(result: ProviderRecord): number | null {

@@ -1,4 +1,5 @@
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
+import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import { BuiltinPackageAttestation, type RefusalReporter } from './attestation.ts';
 import type { BuiltinSigning } from './inventory-source.ts';
 
@@ -23,7 +24,5 @@ export async function disposePluginPackageAttestation(
   attestation: Pick<BuiltinPackageAttestation, 'dispose'>,
   declarations?: Promise<unknown>,
 ): Promise<void> {
-  const outcomes = await Promise.allSettled([attestation.dispose(), declarations]);
-  const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []));
-  if (failures.length > 0) throw new AggregateError(failures, 'Plugin metadata cleanup failed');
+  await settleAll('Plugin metadata cleanup failed', [attestation.dispose(), declarations]);
 }

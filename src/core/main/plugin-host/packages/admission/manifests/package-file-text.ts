@@ -9,7 +9,7 @@ import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { errorCode } from '../../../../filesystem/file-errors.ts';
+import { errorCode, nullIfAbsent } from '../../../../filesystem/file-errors.ts';
 import type { BuiltinPackageAttestation } from '../builtins/attestation.ts';
 import { packageRefusalMessage } from '../builtins/refusals.ts';
 import type { PluginDeclarationSnapshots } from '../declarations/snapshots.ts';
@@ -41,11 +41,6 @@ function artifactPath(requested: string): string {
   return relative;
 }
 
-function nullIfMissing(error: unknown): null {
-  if (errorCode(error) === 'ENOENT') return null;
-  throw error;
-}
-
 export async function readOpenedPluginArtifactAsync(
   id: string,
   requested: string,
@@ -66,7 +61,7 @@ export async function readOpenedPluginArtifactAsync(
     if (approved === undefined || answer !== approved) throw new Error('plugin_artifact_approval_missing');
     return answer;
   } catch (error) {
-    return nullIfMissing(error);
+    return nullIfAbsent(error);
   }
 }
 
@@ -79,7 +74,7 @@ export function readOpenedPluginArtifact(id: string, requested: string, ports: O
     if (refusal) throw new PluginPackageRefusedError(packageRefusalMessage(refusal));
     return bytes;
   } catch (error) {
-    return nullIfMissing(error);
+    return nullIfAbsent(error);
   }
 }
 
@@ -101,7 +96,7 @@ export async function readPluginPackageText(
     return text;
   } catch (error) {
     if (errorCode(error) === 'EFBIG') throw new Error(t('pluginErrors.fileTooLarge'), { cause: error });
-    return nullIfMissing(error);
+    return nullIfAbsent(error);
   }
 }
 

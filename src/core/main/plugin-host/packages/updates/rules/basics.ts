@@ -20,10 +20,6 @@ export function isName(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
 }
 
-export function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
-}
-
 /** Milliseconds since the epoch. */
 export function isTime(value: unknown): value is number {
   return Number.isFinite(value) && (value as number) >= 0;

@@ -1,6 +1,7 @@
 /** What packages offer to and need of each other, and who serves whom in one set of them. */
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import { isCount, isName } from './basics.ts';
+import { isWholeNumber } from '#contracts/shared/records/members.ts';
+import { isName } from './basics.ts';
 
 export const PLUGIN_CAPABILITY_KINDS = Object.freeze(['service', 'agent', 'markdown', 'product'] as const);
 export type PluginCapabilityKind = (typeof PLUGIN_CAPABILITY_KINDS)[number];
@@ -71,7 +72,7 @@ export function capabilityIssue(entry: unknown, role: 'offer' | 'need'): string 
 }
 
 function isVersion(value: unknown): value is number {
-  return isCount(value) && value > 0;
+  return isWholeNumber(value) && value > 0;
 }
 
 /** One broken package must not block every update: what is malformed in a row counts as not said. */

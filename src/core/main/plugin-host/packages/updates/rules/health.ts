@@ -1,8 +1,9 @@
 /** The time after an update in which the new packages prove themselves: what is seen, and what follows from it. */
 import { isPluginUpdateWorkOrigin, isPluginUpdateWorkSurface } from '#contracts/plugin-api/updates/work.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
+import { isWholeNumber } from '#contracts/shared/records/members.ts';
 import { PLUGIN_UPDATE_HEALTH_LIMITS as LIMITS, PLUGIN_UPDATE_HEALTH_SCHEMA_VERSION } from '../limits.ts';
-import { isCount, isName, isTime, refusal, type UpdateRefusal } from './basics.ts';
+import { isName, isTime, refusal, type UpdateRefusal } from './basics.ts';
 import { asText } from './records.ts';
 
 export const PLUGIN_UPDATE_HEALTH_STATES = Object.freeze([
@@ -88,7 +89,7 @@ export function openPluginUpdateHealth(
   const window: HealthWindow = {
     schemaVersion: PLUGIN_UPDATE_HEALTH_SCHEMA_VERSION,
     opId,
-    revision: isCount(revision) ? revision : 0,
+    revision: isWholeNumber(revision) ? revision : 0,
     releasedAt,
     observeUntil: releasedAt + LIMITS.observationMs,
     members: members.map(({ installationId, pluginId = installationId }) =>
@@ -160,7 +161,7 @@ export function observePluginUpdateHealth(
 
   switch (event.kind) {
     case 'instances': {
-      if (!isCount(event.count)) return window;
+      if (!isWholeNumber(event.count)) return window;
       const members = membersWith({ instances: event.count });
       return changed(next, { members, lastActiveAt: isLive(members) ? at : null });
     }

@@ -1,7 +1,8 @@
 /** A person's word on an update under watch, and the way back to the packages that it replaced. */
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
+import { isWholeNumber } from '#contracts/shared/records/members.ts';
 import { PLUGIN_UPDATE_HEALTH_LIMITS } from '../limits.ts';
-import { isCount, isTime, refusal, type UpdateRefusal } from './basics.ts';
+import { isTime, refusal, type UpdateRefusal } from './basics.ts';
 import {
   changed,
   type HealthDecision,
@@ -45,10 +46,10 @@ export function pluginUpdateHealthHolds(window: unknown): {
 }
 
 export function mintPluginUpdateRevision(last = 0): { readonly ok: true; readonly revision: number } | UpdateRefusal {
-  if (!isCount(last)) {
+  if (!isWholeNumber(last)) {
     return refusal('update_revision_invalid', { reason: 'the last published revision is not a revision' });
   }
-  if (!isCount(last + 1)) return refusal('update_revision_exhausted', { last });
+  if (!isWholeNumber(last + 1)) return refusal('update_revision_exhausted', { last });
   return Object.freeze({ ok: true, revision: last + 1 });
 }
 

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { closeSync, constants, fsyncSync, openSync, writeSync } from 'node:fs';
+import { isPluginContractDigest } from '#contracts/plugin-api/services/requirement.ts';
 import { errorCode } from '../../../../filesystem/file-errors.ts';
 import type { TransferSeal } from '../contract.ts';
 import { transferFault } from '../errors.ts';
@@ -16,10 +17,6 @@ export interface TransferSink {
   verifiedSeal(): TransferSeal | undefined;
   /** Leaves the file, which the settlement moves or removes. */
   close(): void;
-}
-
-export function isTransferDigest(value: unknown): value is string {
-  return typeof value === 'string' && /^sha256:[0-9a-f]{64}$/.test(value);
 }
 
 function whileThereIsSpace<Answer>(work: () => Answer): Answer {
@@ -58,7 +55,7 @@ export function openPluginTransferSink(stagingPath: string, maxBytes = Number.MA
       return total;
     },
     seal(bytes, digest) {
-      if (isClosed || sealed || !Number.isSafeInteger(bytes) || bytes < 0 || !isTransferDigest(digest)) {
+      if (isClosed || sealed || !Number.isSafeInteger(bytes) || bytes < 0 || !isPluginContractDigest(digest)) {
         throw transferFault('transfer_seal_invalid');
       }
       if (bytes !== total || digest !== `sha256:${digestSoFar.copy().digest('hex')}`) {

@@ -122,7 +122,7 @@ export class DebugFeatureController {
   }
 
   refresh(): Promise<void> {
-    return this.#stop.refresh((sessionId) => this.#restoreOf(sessionId));
+    return this.#stop.refresh((sessionId) => this.#dropTemporaryOf(sessionId));
   }
 
   /** Reads the values of the same stop again. */
@@ -137,7 +137,7 @@ export class DebugFeatureController {
 
   ended(sessionId: string): void {
     this.#states.delete(sessionId);
-    void this.#restoreOf(sessionId);
+    void this.#dropTemporaryOf(sessionId);
   }
 
   /** One change after another: each sends all filters, and must know what the one before has made of them. */
@@ -236,14 +236,14 @@ export class DebugFeatureController {
     const { sessionId } = session;
     const threadId = this.#ports.threadId();
     const assertSameFrame = this.#noteFrame();
-    await this.#restoreOf(this.#temporaryBreakpoint?.sessionId);
+    await this.#dropTemporaryOf(this.#temporaryBreakpoint?.sessionId);
     this.#temporaryBreakpoint = { path, sessionId };
     try {
       await this.#ports.setLineBreakpoints(path, line);
       assertSameFrame();
       await this.move(() => this.#ports.resume(sessionId, threadId));
     } catch (error) {
-      await this.#restoreOf(sessionId);
+      await this.#dropTemporaryOf(sessionId);
       throw error;
     }
   }
@@ -333,7 +333,7 @@ export class DebugFeatureController {
   }
 
   /** Takes away the breakpoint of a run to the cursor, if it is this session's. */
-  async #restoreOf(sessionId: string | undefined): Promise<void> {
+  async #dropTemporaryOf(sessionId: string | undefined): Promise<void> {
     const temporary = this.#temporaryBreakpoint;
     if (!temporary || temporary.sessionId !== sessionId) return;
     this.#temporaryBreakpoint = undefined;

@@ -97,15 +97,8 @@ export async function selectPresentedFrame(
   features: StopFeatures,
   ports: StoppedFramePorts,
 ): Promise<void> {
-  const slot = slots.active;
-  if (slot?.state.status !== 'stopped') return;
-  const revision = slot.stateRevision;
-  features.invalidate();
-  slot.selectedFrameId = frameId;
-  await showSelectedFrame(slot, ports);
-  if (slots.active !== slot || slot.stateRevision !== revision || slot.selectedFrameId !== frameId) return;
-  void features.refresh();
-  announce(ports);
+  const show = (slot: DebugSessionSlot): Promise<void> => showSelectedFrame(slot, ports);
+  if (await select('selectedFrameId', frameId, slots, features, show)) announce(ports);
 }
 
 export async function selectPresentedThread(
@@ -114,12 +107,26 @@ export async function selectPresentedThread(
   features: StopFeatures,
   ports: StoppedFramePorts,
 ): Promise<void> {
+  await select('selectedThreadId', threadId, slots, features, ({ state }, revision) =>
+    presentStack(threadId, state.sessionId, revision, ports),
+  );
+}
+
+/** Answers whether the choice still holds once it is shown. */
+async function select(
+  member: 'selectedFrameId' | 'selectedThreadId',
+  id: number,
+  slots: DebugSessionSlots,
+  features: StopFeatures,
+  show: (slot: DebugSessionSlot, revision: number) => Promise<void>,
+): Promise<boolean> {
   const slot = slots.active;
-  if (slot?.state.status !== 'stopped') return;
+  if (slot?.state.status !== 'stopped') return false;
   const revision = slot.stateRevision;
   features.invalidate();
-  slot.selectedThreadId = threadId;
-  await presentStack(threadId, slot.state.sessionId, revision, ports);
-  if (slots.active === slot && slot.stateRevision === revision && slot.selectedThreadId === threadId)
-    void features.refresh();
+  slot[member] = id;
+  await show(slot, revision);
+  if (slots.active !== slot || slot.stateRevision !== revision || slot[member] !== id) return false;
+  void features.refresh();
+  return true;
 }

@@ -2,7 +2,7 @@
 import { RangeSetBuilder, type Text } from '@codemirror/state';
 import { Decoration, type DecorationSet } from '@codemirror/view';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import { isLineNumber as isCount } from '#contracts/shared/lsp/protocol.ts';
+import { isWholeNumber } from '#contracts/shared/records/members.ts';
 import { stableSortSteps } from '#core/shared/collections/stable-sort.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import type { DecorationKey } from './inlay-hints.ts';
@@ -59,9 +59,9 @@ export function* applySemanticTokenEditSteps(
   const admitted: { start: number; deleteCount: number; values: readonly unknown[] }[] = [];
   for (const edit of edits) {
     const { start, deleteCount, data: values = [] } = isPlainRecord(edit) ? edit : {};
-    if (!isCount(start) || !isCount(deleteCount) || !Array.isArray(values)) return null;
+    if (!isWholeNumber(start) || !isWholeNumber(deleteCount) || !Array.isArray(values)) return null;
     for (const [index, value] of values.entries()) {
-      if (!isCount(value)) return null;
+      if (!isWholeNumber(value)) return null;
       if (index % STEP_INTEGERS === 0) yield;
     }
     admitted.push({ start, deleteCount, values });
@@ -108,7 +108,7 @@ export function* decodeSemanticTokenSteps(data: readonly unknown[], legend: unkn
   let [line, character] = [0, 0];
   for (let at = 0; at + TOKEN_INTEGERS <= data.length && tokens.length < MAX_SEMANTIC_TOKENS; at += TOKEN_INTEGERS) {
     const group = data.slice(at, at + TOKEN_INTEGERS);
-    if (!group.every(isCount)) break;
+    if (!group.every((value) => isWholeNumber(value))) break;
     const [lines, start, length, typeIndex, bits] = group as [number, number, number, number, number];
     line += lines;
     character = lines === 0 ? character + start : start;

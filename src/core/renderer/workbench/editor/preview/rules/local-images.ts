@@ -10,6 +10,8 @@ export interface LocalImageOptions {
   stillCurrent(): boolean;
   /** The caller holds an image's address until its drawing is released. */
   keep(release: () => void, image: HTMLImageElement): void;
+  /** What is drawn, by source. A picture that leaves the page with its block goes on in the new one, without a read. */
+  readonly drawn?: Map<string, HTMLImageElement>;
 }
 
 /** Whether a node belongs to this root, and not to the page of an embed inside it. */
@@ -28,16 +30,35 @@ export async function loadMarkdownLocalImages(
   const queue = [...root.querySelectorAll<HTMLImageElement>('img[data-md-image-source]')].filter((each) =>
     isOwnedBy(root, each),
   );
+  const { drawn: known = new Map<string, HTMLImageElement>() } = options;
   let drawn = 0;
+  // New blocks come into the page first, and those before them leave it.
+  await Promise.resolve();
   async function load(): Promise<void> {
     for (let image; (image = queue.shift()) && options.stillCurrent();) {
       const source = image.dataset['mdImageSource']!;
       delete image.dataset['mdImageSource'];
-      if (await drawLocalImage(image, documentPath, source, options)) drawn += 1;
+      const earlier = known.get(source);
+      if (earlier && earlier.getRootNode() !== image.getRootNode()) {
+        putInPlaceOf(image, earlier);
+      } else {
+        if (!(await drawLocalImage(image, documentPath, source, options))) continue;
+        known.set(source, image);
+      }
+      drawn += 1;
     }
   }
   await Promise.all(Array.from({ length: LIMITS.concurrency }, load));
+  for (const [source, image] of known) if (!image.isConnected) known.delete(source);
   return drawn;
+}
+
+/** Its address may have been released since it was loaded. */
+function putInPlaceOf(image: HTMLImageElement, earlier: HTMLImageElement): void {
+  const own = ['src', 'data-md-image-state'];
+  for (const name of earlier.getAttributeNames()) if (!own.includes(name)) earlier.removeAttribute(name);
+  for (const { name, value } of image.attributes) earlier.setAttribute(name, value);
+  image.replaceWith(earlier);
 }
 
 /** A refused image keeps its alternative text, and says why in its marks. */

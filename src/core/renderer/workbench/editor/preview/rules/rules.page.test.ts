@@ -192,6 +192,24 @@ test('a document shows the pictures beside it, alone and with an embedded one', 
   await expect.poll(widths, patience).toEqual([4, 4]);
 });
 
+test('typing beside a picture does not read it again, but typing its name does', async () => {
+  const { show, all, reads } = workspace('![a](a.svg "title") one', { '/w/a.svg': SVG });
+  const shown = () =>
+    all('img').map((image) => [(image as HTMLImageElement).naturalWidth, image.getAttributeNames().length]);
+  await show();
+  await expect.poll(shown, patience).toEqual([[4, 4]]);
+  const [picture] = all('img');
+  await show('![b](a.svg) two');
+  expect(shown()).toEqual([[4, 3]]);
+  expect(all('img[alt=b]')).toEqual([picture]);
+  expect(reads).toEqual(['/w/a.svg']);
+
+  await show('![b](a.sv) two');
+  await show('![b](a.svg) two');
+  await expect.poll(shown, patience).toEqual([[4, 3]]);
+  expect(reads).toHaveLength(2);
+});
+
 test('a task changes only through its plugin, and a link shows its plugin’s preview while that is there', async () => {
   const { show, all, bindings } = workspace('one\n\n@@');
   const link = { type: 'link', href: '#x', previewKey: 'key', children: [text('link')] } as const;

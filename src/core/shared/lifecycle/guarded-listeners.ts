@@ -24,4 +24,8 @@ export class GuardedListeners<Value> {
       }
     }
   }
+
+  clear(): void {
+    this.#listeners.clear();
+  }
 }
