@@ -1,6 +1,6 @@
-/** What a run needs of a worker thread; the host's `Worker` has it. */
 import { settleAll } from './settle-all.ts';
 
+/** What a run needs of a worker thread; the host's `Worker` has it. */
 export interface ParserWorker {
   on(event: 'message', listener: (reply: unknown) => void): unknown;
   on(event: 'error', listener: (error: unknown) => void): unknown;

@@ -1,6 +1,6 @@
-/** Something that must finish before its window may go, such as a plugin that still writes. */
 import { failuresIn } from '#core/shared/lifecycle/settle-all.ts';
 
+/** Something that must finish before its window may go, such as a plugin that still writes. */
 export interface CloseGuard {
   readonly name: string;
   /** Tells the person why the window is busy; null when it is not. */
