@@ -46,7 +46,11 @@ export function createPluginQuiesce({ runtimes, passes, deferred, failures }: Pl
     if (!isListed || order.some((id) => deferred.plan.entry(id))) await passes.syncEnabled();
     const resumed = order.filter((id) => held.get(id) && deferred.plan.entry(id));
     await deferred.activateForEvent(resumed);
-    const reported = order.filter((id) => resumed.includes(id) || runtimes.hasActive(id) || failures.has(id));
+    // One that was switched off or drained meanwhile has not failed: the host would bring its old package back.
+    const cameBack = (id: string): boolean => resumed.includes(id) && deferred.plan.entry(id) !== undefined;
+    const reported = order.filter(
+      (id) => !runtimes.quiesced.has(id) && (cameBack(id) || runtimes.hasActive(id) || failures.has(id)),
+    );
     return Object.fromEntries(reported.map((id) => [id, runtimes.isSound(id) ? 'ready' : 'failed'] as const));
   }
 

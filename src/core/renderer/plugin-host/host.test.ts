@@ -313,6 +313,19 @@ test('a plugin that comes back with a failing ready hook is reported as failed',
   expect(await host.quiesce({ ...notice, phase: 'released', committed: true })).toEqual({ notes: 'failed' });
 });
 
+test('a plugin that is switched off while it comes back has not failed', async () => {
+  const plugin: TestPlugin = { id: 'notes', manifest: EAGER };
+  const { host } = await started([plugin]);
+  const notice = { opId: 'update', order: ['notes'] };
+  await host.quiesce({ ...notice, phase: 'draining' });
+  const released = host.quiesce({ ...notice, phase: 'released', committed: true });
+  await host.stoppedDuring('notes', async () => {
+    Object.assign(plugin, { enabled: false });
+    await host.syncEnabled();
+  });
+  expect(await released).toEqual({});
+});
+
 test('a worker hears of each change of its settings once, also of a removal', async () => {
   const { host, worker, configs, settle } = await started([{ id: 'notes', manifest: EAGER }]);
   await worker('notes').call('settings.set', 'size', 3);
