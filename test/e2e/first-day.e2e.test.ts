@@ -392,7 +392,7 @@ test('a command that finds nothing to do says so, and the menu tells what the ot
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
   await editing.run('Close project');
-  await page.getByText('No folder is open').waitFor();
+  await page.getByRole('heading', { name: 'No folder is open' }).waitFor();
   for (const [heading, command, need] of [
     ['Terminal', 'Run task…', 'Needs an open folder'],
     ['Run and debug', 'Run configuration…', 'Needs an open folder'],
@@ -409,7 +409,7 @@ test('a command that finds nothing to do says so, and the menu tells what the ot
 
 test('the browser’s own keys do nothing to the page', async () => {
   const { page, person, editing } = await running();
-  const isClosed = page.getByText('No folder is open');
+  const isClosed = page.getByRole('heading', { name: 'No folder is open' });
   if (!(await isClosed.isVisible())) await editing.run('Close project');
   await isClosed.waitFor();
   await page.bringToFront();
