@@ -3,6 +3,7 @@ import { EditorState } from '@codemirror/state';
 import type { PluginMenuPlacement } from '#contracts/plugin-api/packages/contributions/menus.ts';
 import { resolveFileHandler } from '#core/shared/files/resolve-file-handler.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import { GuardedListeners } from '#core/shared/lifecycle/guarded-listeners.ts';
 import { standardLanguageId } from '#core/shared/lsp/language-ids.ts';
 import { createPluginThemeSync } from '#core/shared/themes/plugin-themes.ts';
 import { WorkerStatusBarBridge, WorkerTitleBarBridge } from '../../plugin-host/chrome/bar-bridges.ts';
@@ -44,7 +45,7 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
     runCommand,
   });
   const keysOf = (commandId: string): string | undefined => keys.keysOf(commandId);
-  const commandListeners = new Set<() => void>();
+  const commandsChanged = new GuardedListeners<void>('[plugins] a follower of the commands failed:');
   let titles: readonly DeclaredCommandTitles[] = [];
   let snippets: readonly DeclaredSnippetGroup[] = [];
 
@@ -86,10 +87,7 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
   services.join({
     ports: {
       pluginCommands: pluginPaletteOf(services, host, { titles: () => titles, keysOf }),
-      onPluginCommandsChanged(listener) {
-        commandListeners.add(listener);
-        return () => void commandListeners.delete(listener);
-      },
+      onPluginCommandsChanged: (listener) => commandsChanged.add(listener),
       declaredLanguage: (fileName) => languages.match(fileName) ?? undefined,
     },
     editorMenu: (tabId) => menuOf('editor', tabId),
@@ -113,7 +111,7 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
   return {
     syncDeclared(entries) {
       chrome.sync(entries);
-      for (const listener of commandListeners) listener();
+      commandsChanged.call();
     },
     syncProvisionalPanels: (entries) => chrome.syncProvisionalPanels(entries),
     ports: {
