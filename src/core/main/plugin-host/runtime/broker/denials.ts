@@ -5,7 +5,7 @@
 import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import {
-  pluginWorkerMethodRefusal,
+  pluginWorkerMethodNeeds,
   pluginWorkerMethodServed,
   type PluginBrokerMethod,
 } from '#contracts/plugin-api/workers/methods/table.ts';
@@ -34,13 +34,9 @@ export function createPluginDenials(
   isPermitted: (capability: string) => boolean,
 ): PluginDenials {
   function deniedFor(method: unknown): string | undefined {
-    const isServedWith = (capabilities: readonly string[]) => pluginWorkerMethodServed(method, tier, capabilities);
-    if (isServedWith([]) || !isServedWith(declared)) return undefined;
-    // Each question takes the package's verdict anew, so only those are asked that can matter.
-    const sufficient = declared.filter((capability) => isServedWith([capability]));
-    if (sufficient.length > 0) return sufficient.some(isPermitted) ? undefined : sufficient[0];
-    const refusal = pluginWorkerMethodRefusal(method, tier, declared.filter(isPermitted));
-    return refusal?.reason === 'capability' ? refusal.capability : undefined;
+    if (!pluginWorkerMethodServed(method, tier, declared)) return undefined;
+    const denied = pluginWorkerMethodNeeds(method, tier, declared).find(({ met }) => !met.some(isPermitted));
+    return denied?.met[0];
   }
   return { deniedFor, withholdsEvent: (type) => deniedFor(ownRow(EVENT_RIGHTS, type)) !== undefined };
 }
