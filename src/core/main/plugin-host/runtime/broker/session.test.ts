@@ -22,6 +22,7 @@ import {
   wire,
 } from '#core/shared/plugin-api/lanes/testing.ts';
 import { seededRandom } from '#core/shared/testing/random-steps.ts';
+import { endObservationTurn } from '../../../platform/paths/observations.ts';
 import { WindowWorkspaceContexts } from '../../../workspace/contexts.ts';
 import type { ContainerRuntimeSubject } from '../../packages/admission/verdicts/runtime-verdict.ts';
 import { PluginRuntimeGovernor } from '../containers/supervisor/runtime-budget.ts';
@@ -46,11 +47,16 @@ async function start(
   const contexts = new WindowWorkspaceContexts({ initialFolder: () => '/project', projectKey: String });
   const log = {
     current: true,
-    denied: [] as string[],
     failures: [] as string[],
     fences: [] as unknown[],
     delivered: [] as unknown[],
     released: [] as unknown[],
+  };
+  let denied: readonly string[] = [];
+  /** Ends the turn as the consent journal does. */
+  const deny = (...names: readonly string[]): void => {
+    denied = names;
+    endObservationTurn();
   };
   let session!: PluginDataPlaneSession;
   dataPlane.join((opened) => ({
@@ -75,7 +81,7 @@ async function start(
     captureProject: () => contexts.capture(page),
     windowOwnerId: () => 'window',
     resolveIssuedPrincipal: () => 'sample',
-    allowsDeclared: (_pluginId, capability) => !log.denied.includes(capability),
+    allowsDeclared: (_pluginId, capability) => !denied.includes(capability),
     readPackageBytes: () => Promise.resolve(null),
     onFenced: (...reasons) => log.fences.push(reasons),
     reportFailure() {},
@@ -108,7 +114,7 @@ async function start(
     await act(() => worker.call(...call));
     return worker.heard.findLast(({ requestId }) => requestId === call[0]);
   };
-  return { clock, network, router, worker, consumer, loaderSide, windowSide, log, started, act, ask, session };
+  return { clock, network, router, worker, consumer, loaderSide, windowSide, log, started, act, ask, deny, session };
 }
 
 test.each([1, 2, 3, 4, 5, 6, 7, 8])(
@@ -159,7 +165,7 @@ test.each(['host', 'window'])('what the %s serves needs every capability of its 
     if (!tiers.includes('standard')) continue;
     for (const needed of capability === null ? also : [capability, ...also]) {
       const denied = pluginCapabilityCandidates(capabilities, needed);
-      world.log.denied = denied;
+      world.deny(...denied);
       const answer = await world.ask(`w:${(tried += 1)}`, method);
       const refusals = denied.map((name) => t('ipcErrors.capabilityDenied', { plugin: 'sample', capability: name }));
       if (!refusals.includes(String(answer?.['error']))) wrong.push(`${method} without ${needed}`);
@@ -171,7 +177,7 @@ test.each(['host', 'window'])('what the %s serves needs every capability of its 
 
 describe('the router', () => {
   test('keeps from the window’s methods and events what the person has denied, from that moment', async () => {
-    const { ask, act, consumer, worker, router, log } = await start();
+    const { ask, act, deny, consumer, worker, router, log } = await start();
     const event = { protocol: 3, type: 'editor-active', path: '/project/a.txt', language: null, cursor: null };
     const heard = (side: typeof worker | typeof consumer, type: string) =>
       side.heard.filter((one) => one.type === type).length;
@@ -179,13 +185,13 @@ describe('the router', () => {
     await act(() => consumer.lanes.send(event));
     expect([heard(consumer, 'broker-call'), heard(worker, 'editor-active')]).toEqual([1, 1]);
 
-    log.denied.push('files');
+    deny('files');
     expect(await ask('w:2', 'problems.all', [])).toMatchObject({ ok: false, error: expect.stringContaining('files') });
     // More than the window's lane holds: a withheld event gives its credit back.
     for (let count = 0; count < 3000; count++) await act(() => consumer.lanes.send(event));
     expect([heard(consumer, 'broker-call'), heard(worker, 'editor-active')]).toEqual([1, 1]);
 
-    log.denied.length = 0;
+    deny();
     await act(() => consumer.lanes.send(event));
     expect([heard(worker, 'editor-active'), log.failures, router.active]).toEqual([2, [], 0]);
   });
@@ -313,7 +319,7 @@ describe('the broker', () => {
   test('a call whose capability is denied while it runs stops there, and its value is released', async () => {
     const [asked, work] = [Promise.withResolvers<void>(), Promise.withResolvers<string>()];
     let stopped = false;
-    const { ask, act, worker, log } = await start(async (actor) => {
+    const { ask, act, deny, worker, log } = await start(async (actor) => {
       await asked.promise;
       try {
         actor.assertCurrent();
@@ -323,7 +329,7 @@ describe('the broker', () => {
       return await work.promise;
     });
     await ask('read', HOST_BOUND);
-    log.denied.push('files', 'files-private');
+    deny('files', 'files-private');
     await act(() => asked.resolve());
     await act(() => work.resolve('private'));
     expect([stopped, worker.heard, log.released]).toMatchObject([
