@@ -6,7 +6,7 @@ import { normalizeEol } from '#core/shared/text/line-endings.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import { editorTextOf } from '../base/text/file-content.ts';
 import { fileTextOf, setOddBreaks } from '../base/text/line-breaks.ts';
-import { lineChanges } from '../base/text/text-changes.ts';
+import { changeInPlaces, textChanges } from '../base/text/text-changes.ts';
 import { currentFileBaseline, diskIdentity } from './baselines.ts';
 import type { FileBaseline, FileSnapshot, WorkspaceReviewWriter } from './contract.ts';
 import { textEditsToChanges } from './text-edits.ts';
@@ -129,7 +129,7 @@ export async function restoreSnapshot(
   const { text, oddBreaks } = editorTextOf(before, diskBefore.eol);
   for (const { view } of editors) {
     dispatchStep(view, {
-      changes: lineChanges(view.state.doc, text),
+      ...changeInPlaces(view.state, textChanges(view.state.doc, text)),
       effects: setOddBreaks.of(oddBreaks),
       userEvent: 'input.undoRefactoring',
     });
