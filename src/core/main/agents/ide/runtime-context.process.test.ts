@@ -45,7 +45,7 @@ test('no word of a running program reaches an agent unless the person shares it,
     }
     return told;
   };
-  for (const choice of ['never', 'ask']) {
+  for (const choice of ['never', 'ask'] as const) {
     await api.patchSettings({ 'ai.runtimeContext': choice });
     const told = await everything();
     expect(JSON.stringify(told)).not.toContain(SECRET);
