@@ -52,12 +52,10 @@ export class TestWorkbench {
     this.workflow = buildAppTestWorkflow(services, collaborators, this.gutter);
     const handoff = new TestFailureHandoff({
       file: (context) =>
-        services
-          .pluginHost()
-          ?.fileForAgent('test-failures', context, async () => {
-            const root = tabs.workspace.primary;
-            return root !== null && (await mayShareRuntimeContext(hostApi, root, context.failures, notify));
-          }),
+        services.pluginHost()?.fileForAgent('test-failures', context, async () => {
+          const root = tabs.workspace.primary;
+          return root !== null && (await mayShareRuntimeContext(hostApi, root, context.failures, notify));
+        }),
     });
     this.panel = this.#createPanel(handoff);
     // What the peek says is about to be outdated.
