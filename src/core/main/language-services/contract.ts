@@ -85,11 +85,7 @@ export interface LanguageServerManagerOptions {
   readonly onDiagnostics?: (event: LspDiagnosticsEvent) => void;
   readonly onProviderState?: (state: LspInstallProgress) => void;
   /** Answers whether the window applied a server's workspace edit. */
-  readonly applyEdit?: (
-    edit: unknown,
-    label: string | undefined,
-    texts: readonly LspEditedText[],
-  ) => Promise<boolean>;
+  readonly applyEdit?: (edit: unknown, label: string | undefined, texts: readonly LspEditedText[]) => Promise<boolean>;
   /** The real path of what the window may read, else null. Without it servers get no file through the host. */
   readonly resolveInside?: (path: string) => string | null;
   /** Downloads schemas. Without it there are none. */

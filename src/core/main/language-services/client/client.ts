@@ -219,13 +219,7 @@ export class LanguageServerClient {
     return this.connection.shutdown();
   }
 
-  #changeTo(
-    filePath: string,
-    held: HeldDocument,
-    text: string,
-    back: DocumentEdit,
-    rangeChange: () => object,
-  ): void {
+  #changeTo(filePath: string, held: HeldDocument, text: string, back: DocumentEdit, rangeChange: () => object): void {
     const version = held.version + 1;
     held.earlier.add(held.version, back);
     this.#documents.set(comparableFsPath(filePath), { ...held, version, text, changed: ++this.#changes });

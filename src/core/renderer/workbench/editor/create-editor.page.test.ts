@@ -45,7 +45,8 @@ it.each(['shown', 'hidden'])('lines that come above leave the text where it is i
   const lines = Array.from({ length: 300 }, (_, index) => `line ${index}`);
   const { view, setDoc } = openTestEditor({ doc: lines.join('\n') });
   const pane = view.dom.parentElement!;
-  const firstShown = (): string => view.state.doc.lineAt(view.lineBlockAtHeight(view.scrollDOM.scrollTop + 9).from).text;
+  const firstShown = (): string =>
+    view.state.doc.lineAt(view.lineBlockAtHeight(view.scrollDOM.scrollTop + 9).from).text;
   const frame = (): Promise<unknown> => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
   view.scrollDOM.scrollTop = view.lineBlockAt(view.state.doc.line(151).from).top;
   await frame();

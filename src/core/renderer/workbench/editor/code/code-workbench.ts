@@ -280,7 +280,9 @@ export class CodeWorkbenchController {
 
   async #applyServerEdit({ requestId, edit, label, texts }: LspApplyEditRequest): Promise<void> {
     const { host, refactoring, paths } = this.context;
-    const known = new Map(texts.map(({ uri, text }) => [paths.comparable(documentPath(uri, host.platform) ?? uri), text]));
+    const known = new Map(
+      texts.map(({ uri, text }) => [paths.comparable(documentPath(uri, host.platform) ?? uri), text]),
+    );
     const madeFor = (path: string): TextMark | null | undefined => {
       const text = known.get(paths.comparable(path));
       return typeof text === 'string' ? (this.#services?.sync.sentText(path, text) ?? null) : text;

@@ -64,10 +64,17 @@ export function carriedPlan(
       continue;
     }
     const edits = file.changes.filter(({ resource }) => !resource);
-    const carried = carriedEdits(edits.map(({ edit }) => edit), text!, editor.view.state.doc);
+    const carried = carriedEdits(
+      edits.map(({ edit }) => edit),
+      text!,
+      editor.view.state.doc,
+    );
     if (!carried) return null;
     const operations = file.changes.filter(({ resource }) => resource);
-    files.push({ ...file, changes: [...operations, ...edits.map((change, index) => ({ ...change, edit: carried[index]! }))] });
+    files.push({
+      ...file,
+      changes: [...operations, ...edits.map((change, index) => ({ ...change, edit: carried[index]! }))],
+    });
     present.set(key, { ...baseline!, content: editor.getDoc() });
   }
   return { plan: { ...plan, files }, baselines: present };

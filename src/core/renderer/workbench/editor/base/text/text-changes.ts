@@ -58,7 +58,9 @@ function fewerChanges(doc: Text, changes: readonly TextChange[]): readonly TextC
   const size = Math.ceil(changes.length / MAX_CHANGES_AT_ONCE);
   return Array.from({ length: Math.ceil(changes.length / size) }, (_, group) => {
     const joined = changes.slice(group * size, (group + 1) * size);
-    const pieces = joined.map(({ from, insert }, index) => doc.sliceString(joined[index - 1]?.to ?? from, from) + insert);
+    const pieces = joined.map(
+      ({ from, insert }, index) => doc.sliceString(joined[index - 1]?.to ?? from, from) + insert,
+    );
     return { from: joined[0]!.from, to: joined.at(-1)!.to, insert: pieces.join('') };
   });
 }

@@ -52,7 +52,8 @@ export class DocumentFormattingWorkflow {
     this.#newest.delete(documentId);
     if (result.kind === 'failure') return { ok: false, ...result };
     if (result.kind === 'none') return { ok: true, changes: [] };
-    if (result.kind === 'text') return { ok: true, changes: [{ from: 0, to: text.length, insert: withLineFeeds(result.text) }] };
+    if (result.kind === 'text')
+      return { ok: true, changes: [{ from: 0, to: text.length, insert: withLineFeeds(result.text) }] };
     const edits = normalizeEdits(result.edits, text);
     return edits.ok ? edits : { ...edits, code: 'format_edits_invalid' };
   }
