@@ -190,8 +190,9 @@ function commonTexts(left: readonly string[], right: readonly string[]): Int32Ar
 
 /** The one replacement between two texts, of whole characters with all their marks. */
 function differenceOf(before: string, after: string): { start: number; end: number; text: string } {
-  let { start, end } = documentEdit(before, after);
-  let tail = before.length - end;
+  const edit = documentEdit(before, after);
+  let { start } = edit;
+  let tail = before.length - edit.end;
   const isWhole = (one: number, other: number): boolean =>
     isBetweenCharacters(before, one) && isBetweenCharacters(after, other);
   while (!isWhole(start, start)) start--;
