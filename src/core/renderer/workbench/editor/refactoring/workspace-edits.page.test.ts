@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../../../application/tabs/testing.ts';
+import { markText } from '../contract.ts';
 import type { ReviewOptions, ReviewOutcome } from './contract.ts';
 import { openTestEdits, type TestEdits } from './testing.ts';
 
@@ -84,6 +85,46 @@ test('an edit of disk and editors is written after the review, and taken back wh
   // Back at what is on the disk.
   undo(window.sessions.getEditor(window.groups.activeTab!.id)!.view);
   expect(window.texts()).toEqual({ 'b.ts': 'one!' });
+});
+
+test.each([
+  ['above it', 0, 'new\nnew\n', 'applied', 'new\nnew\none\nTWO\n'],
+  ['at its place', 5, '!', 'failed', 'one\nt!wo\n'],
+])('an edit for an earlier text lands where that is now, after typing %s', async (_, at, typed, outcome, result) => {
+  put({ '/p/a.ts': 'one\ntwo\n', '/p/b.ts': 'b' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  const { view } = window.sessions.getEditor(window.groups.activeTab!.id)!;
+  const text = markText(view);
+  const edit = { changes: { '/p/a.ts': [replace(1, 0, 3, 'TWO')] } };
+  // One part is typed before the edit comes, the rest while it is on its way.
+  const half = typed.length / 2;
+  view.dispatch({ changes: { from: at, insert: typed.slice(0, half) } });
+  const atOnce = edits.review.review(edit, { label: 'Fix', source: 'server', madeFor: () => text });
+  view.dispatch({ changes: { from: at, insert: typed.slice(half) } });
+  expect([await atOnce, view.state.doc.toString()]).toEqual([outcome, result]);
+  expect(window.notices).toHaveLength(outcome === 'failed' ? 1 : 0);
+});
+
+test('a reviewed edit for an earlier text shows and changes its place of now', async () => {
+  put({ '/p/a.ts': 'one\ntwo\n', '/p/b.ts': 'b' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  const { view } = window.sessions.getEditor(window.groups.activeTab!.id)!;
+  const text = markText(view);
+  view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  const changes = { '/p/a.ts': [replace(1, 0, 3, 'TWO')], '/p/b.ts': [replace(0, 0, 1, 'B')] };
+  const { outcome } = await open({ changes }, { madeFor: () => text });
+  const { files: planned } = edits.review.current()!;
+  expect(edits.review.excerpt(0, planned[0]!.changes[0]!)).toMatchObject({ line: 3, removed: 'two', inserted: 'TWO' });
+  await edits.review.apply();
+  expect([await outcome, view.state.doc.toString()]).toEqual(['applied', 'new\none\nTWO\n']);
+});
+
+test('an edit for a text that nobody knows any more is refused, with one notice', async () => {
+  put({ '/p/a.ts': 'one' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  const edit = { changes: { '/p/a.ts': [replace(0, 0, 3, 'ONE')] } };
+  expect(await edits.review.review(edit, { label: 'Fix', source: 'server', madeFor: () => null })).toBe('failed');
+  expect([window.texts(), window.notices.length]).toEqual([{ 'a.ts': 'one' }, 1]);
 });
 
 test('nothing newer is written over: the person decides about the rest', async () => {

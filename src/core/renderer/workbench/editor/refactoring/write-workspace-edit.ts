@@ -3,6 +3,7 @@ import { retargetPath } from '#core/shared/files/moved-path.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import { normalizeEol } from '#core/shared/text/line-endings.ts';
 import { initialPathOf, type Baselines } from './baselines.ts';
+import type { EditedTexts } from './carried-edits.ts';
 import type {
   DiskFile,
   FileBaseline,
@@ -21,6 +22,8 @@ import { moveFolder, removeEntry } from './whole-entries.ts';
 export interface WriteOptions {
   /** What the person saw. Nothing else is ever replaced. */
   readonly baselines: Baselines;
+  /** Edits of these texts are carried over what was typed since. */
+  readonly texts?: EditedTexts | undefined;
   /** The changes to make; all without it. */
   readonly checked?: ReadonlySet<string> | undefined;
   /** Files that stay as they are, by their index. */
@@ -122,7 +125,9 @@ class EditWrite {
     const baseline = this.#at(filePath);
     if (!baseline) throw new ChangedFileError();
     const edits = this.#editsOf(file);
-    const snapshot = await writeFileEdits(this.#writer, { filePath, edits, baseline }, this.#options.publishBefore);
+    const { texts, publishBefore } = this.#options;
+    const text = texts?.get(this.#writer.comparablePath(initialPathOf(file)));
+    const snapshot = await writeFileEdits(this.#writer, { filePath, edits, baseline, text }, publishBefore);
     this.#effects.push({ kind: 'text', file: snapshot });
     const { after, diskAfter } = snapshot;
     const isOnDisk = diskAfter.revision !== baseline.disk.revision;
