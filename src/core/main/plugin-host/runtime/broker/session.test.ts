@@ -5,7 +5,10 @@ import {
   pluginWorkerCapabilitiesFor,
 } from '#contracts/plugin-api/packages/capabilities.ts';
 import type { PluginLaneGrants } from '#contracts/plugin-api/workers/lanes/grants.ts';
-import { PLUGIN_WORKER_BROKER_METHODS, PLUGIN_WORKER_METHOD_POLICY } from '#contracts/plugin-api/workers/methods/table.ts';
+import {
+  PLUGIN_WORKER_BROKER_METHODS,
+  PLUGIN_WORKER_METHOD_POLICY,
+} from '#contracts/plugin-api/workers/methods/table.ts';
 import { PLUGIN_RUNTIME_PROFILES } from '#contracts/plugin-api/workers/runtime-profiles.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
