@@ -293,7 +293,9 @@ test('a file that saves itself while its edit is reviewed has not changed', asyn
   put({ '/p/a.ts': 'a', '/p/b.ts': 'b' });
   await window.editorTabs.openFilePath('/p/a.ts');
   window.sessions.getEditor(window.groups.activeTab!.id)!.view.dispatch({ changes: { from: 1, insert: '!' } });
-  const { outcome } = await open({ changes: { '/p/a.ts': [replace(0, 0, 1, 'A')], '/p/b.ts': [replace(0, 0, 1, 'B')] } });
+  const { outcome } = await open({
+    changes: { '/p/a.ts': [replace(0, 0, 1, 'A')], '/p/b.ts': [replace(0, 0, 1, 'B')] },
+  });
   await window.saves.autoSave(window.groups.activeTab!.id);
   await edits.review.apply();
   expect([await outcome, files(), window.texts()]).toEqual([
