@@ -141,6 +141,8 @@ export interface WorkspaceReviewWriter {
   restoreEntry: HostApi['restoreEntry'];
   /** A file or folder was created, renamed or deleted: tabs follow. */
   fileResourceApplied(request: Pick<FileMutation, 'kind' | 'path' | 'newPath'>): void;
+  /** Saves wait for the end of this. */
+  whileFilesChange<Result>(change: () => Promise<Result>): Promise<Result>;
   /** The editors of a file show its saved text again: nothing is left to save. */
   savedTextShown(path: string, disk: DiskFile): void;
   /** The same text for every spelling of one path. */

@@ -8,7 +8,7 @@ import { editorTextOf } from '../base/text/file-content.ts';
 import { fileTextOf, setOddBreaks } from '../base/text/line-breaks.ts';
 import { changeInPlaces, textChanges } from '../base/text/text-changes.ts';
 import type { TextMark } from '../contract.ts';
-import { currentFileBaseline, diskIdentity } from './baselines.ts';
+import { currentFileBaseline, diskIdentity, isSavedAs } from './baselines.ts';
 import { carriedEdits } from './carried-edits.ts';
 import type { FileBaseline, FileSnapshot, WorkspaceReviewWriter } from './contract.ts';
 import { textEditsToChanges } from './text-edits.ts';
@@ -30,9 +30,8 @@ export function isUnchanged(
   now: FileBaseline | null,
 ): boolean {
   if (!seen || !now) return seen === now;
-  return (
-    seen.disk.revision === now.disk.revision && isShown(writer, path, seen.content) && now.content === seen.content
-  );
+  const isSameFile = seen.disk.revision === now.disk.revision || isSavedAs(now, seen.disk);
+  return isSameFile && isShown(writer, path, seen.content) && now.content === seen.content;
 }
 
 /** Whether every editor of a file shows this text; true for a file without an editor. */
@@ -62,7 +61,7 @@ export async function writeFileEdits(
     const present = await currentFileBaseline(writer, filePath);
     const editors = writer.editorsForPath(filePath);
     const content = text && editors[0] ? editors[0].getDoc() : baseline.content;
-    if (!isUnchanged(writer, filePath, { ...baseline, content }, present)) throw new ChangedFileError();
+    if (!present || !isUnchanged(writer, filePath, { ...baseline, content }, present)) throw new ChangedFileError();
     if (editors[0]) {
       const carried = text ? carriedEdits(edits, text, editors[0].view.state.doc) : edits;
       if (!carried) throw new ChangedFileError();
@@ -70,7 +69,7 @@ export async function writeFileEdits(
       for (const { view } of editors) {
         dispatchStep(view, { changes: textEditsToChanges(view.state.doc, carried), userEvent: 'input.workspaceEdit' });
       }
-      const identity = diskIdentity(disk);
+      const identity = diskIdentity(present.disk);
       const after = editors[0].getFileText(disk.eol);
       return { filePath, before, after, diskBefore: identity, diskAfter: identity };
     }

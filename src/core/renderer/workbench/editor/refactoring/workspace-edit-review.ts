@@ -7,6 +7,7 @@ import { carriedPlan, editedTexts, type EditedTexts } from './carried-edits.ts';
 import type { ChangedPlaces, ChangeExcerpt } from './change-projection.ts';
 import type {
   EditSource,
+  FileBaseline,
   PlannedChange,
   ReviewOptions,
   ReviewOutcome,
@@ -409,13 +410,15 @@ export class WorkspaceEditReview {
   }
 
   async #applyReview(review: PendingReview): Promise<void> {
-    const { plan, checked, baselines, options } = review;
+    const { plan, checked, options } = review;
+    // What was saved meanwhile has another revision by now.
+    const baselines = new Map(review.baselines);
     review.progress = 0;
     this.#tell('review');
     const wanted = plan.files.flatMap(({ changes }, index) =>
       changes.some(({ id }) => checked.has(id)) ? [index] : [],
     );
-    const refused = await this.#changedFiles(review, wanted);
+    const refused = await this.#changedFiles(review, wanted, baselines);
     if (!this.#isCurrent(review) || review.isStopped) return;
     if (refused.length > 0) {
       const paths = refused.map((index) => plan.files[index]!.filePath);
@@ -443,17 +446,23 @@ export class WorkspaceEditReview {
     this.#finish(review, outcome === 'applied' && refused.length > 0 ? 'conflict' : outcome);
   }
 
-  /** Files that are not what the person reviewed, by their index. */
-  async #changedFiles(review: PendingReview, wanted: readonly number[]): Promise<readonly number[]> {
-    const { plan, baselines } = review;
+  /** Files that are not what the person reviewed, by their index. The others' baselines are renewed. */
+  async #changedFiles(
+    review: PendingReview,
+    wanted: readonly number[],
+    baselines: Map<string, FileBaseline | null>,
+  ): Promise<readonly number[]> {
+    const { plan } = review;
     const writer = this.#writer;
     const changed = await mapWithConcurrency(wanted, READS_AT_ONCE, async (index) => {
       if (!this.#isCurrent(review) || review.isStopped) return [];
       const path = initialPathOf(plan.files[index]!);
-      const seen = baselines.get(writer.comparablePath(path)) ?? null;
+      const key = writer.comparablePath(path);
+      const seen = baselines.get(key) ?? null;
       const present = await currentFileBaseline(writer, path).catch(() => undefined);
       const isFit =
         review.refusalOf(index) === null && present !== undefined && isUnchanged(writer, path, seen, present);
+      if (isFit) baselines.set(key, present);
       return isFit ? [] : [index];
     });
     return changed.flat();

@@ -248,6 +248,63 @@ test('a folder is renamed and another deleted, with edits of what is in them, an
   expect(window.texts()).toEqual({ 'a.ts': 'a' });
 });
 
+const MOVES = {
+  'edited before its move': ['/p/a/util.ts', true],
+  'edited after its move': ['/p/b/util.ts', false],
+  'not edited': [null, true],
+} as const;
+
+test.each(Object.entries(MOVES))('a moved file, %s, comes back also after everything was saved', async (_, moved) => {
+  const [editedAt, isFirst] = moved;
+  put({ '/p/a/util.ts': './x', '/p/main.ts': './a/util' });
+  for (const path of ['/p/main.ts', '/p/a/util.ts']) await window.editorTabs.openFilePath(path);
+  const own = editedAt === null ? [] : [textEdit(editedAt, replace(0, 0, 3, '../a/x'))];
+  const rename = { kind: 'rename', oldUri: '/p/a/util.ts', newUri: '/p/b/util.ts' };
+  const main = textEdit('/p/main.ts', replace(0, 2, 3, 'b'));
+  const { outcome } = await open({ documentChanges: [...(isFirst ? own : []), main, rename, ...(isFirst ? [] : own)] });
+  await edits.review.apply();
+  await window.saves.saveAll();
+  expect(await outcome).toBe('applied');
+  const text = editedAt === null ? './x' : '../a/x';
+  expect(files()).toEqual({ '/p/b/util.ts': text, '/p/main.ts': './b/util' });
+
+  await edits.review.undoLatest();
+  await window.saves.saveAll();
+  expect(files()).toEqual({ '/p/a/util.ts': './x', '/p/main.ts': './a/util' });
+  expect([edits.review.history(), document.querySelector('[role=dialog]')]).toEqual([[], null]);
+});
+
+test('a save and a move of the same file wait for each other', async () => {
+  for (const ticks of Array.from({ length: 24 }, (_, index) => index)) {
+    const [from, to] = [`/p/a/${ticks}.ts`, `/p/b/${ticks}.ts`];
+    put({ [from]: 'a' });
+    const tabId = await window.editorTabs.openFilePath(from);
+    window.sessions.getEditor(tabId)!.view.dispatch({ changes: { from: 1, insert: '!' } });
+    const { outcome } = await open({ documentChanges: [{ kind: 'rename', oldUri: from, newUri: to }] });
+    const applying = edits.review.apply();
+    for (let tick = 0; tick < ticks; tick++) await Promise.resolve();
+    await Promise.all([applying, window.saves.saveAll()]);
+    expect([ticks, await outcome, disk.files.get(to), disk.files.has(from)]).toEqual([ticks, 'applied', 'a!', false]);
+  }
+  expect(window.notices).toEqual([]);
+});
+
+test('a file that saves itself while its edit is reviewed has not changed', async () => {
+  put({ '/p/a.ts': 'a', '/p/b.ts': 'b' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  window.sessions.getEditor(window.groups.activeTab!.id)!.view.dispatch({ changes: { from: 1, insert: '!' } });
+  const { outcome } = await open({
+    changes: { '/p/a.ts': [replace(0, 0, 1, 'A')], '/p/b.ts': [replace(0, 0, 1, 'B')] },
+  });
+  await window.saves.autoSave(window.groups.activeTab!.id);
+  await edits.review.apply();
+  expect([await outcome, files(), window.texts()]).toEqual([
+    'applied',
+    { '/p/a.ts': 'a!', '/p/b.ts': 'B' },
+    { 'a.ts*': 'A!' },
+  ]);
+});
+
 test('a folder moves, a file takes its place, and everything comes back', async () => {
   const before = { '/p/old/a.ts': 'a', '/p/gone/b.ts': 'b' };
   put(before);
