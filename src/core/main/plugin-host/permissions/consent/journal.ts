@@ -51,7 +51,11 @@ export class PluginConsentJournal {
     if (options.store?.unreadable) {
       this.#state.decisionsLost = true;
       const code = 'plugin_consent_journal_lost';
-      this.#report(code, 'The consent journal can’t be read: plugins are refused what is not decided anew', new Error(code));
+      this.#report(
+        code,
+        'The consent journal can’t be read: plugins are refused what is not decided anew',
+        new Error(code),
+      );
     }
     this.#clock.refresh();
   }
