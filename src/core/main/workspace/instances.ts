@@ -1,5 +1,9 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type HeldLease, leasePath, tryTakeLease } from '../filesystem/durable/lease-file.ts';
+
+/** Journals name them, and files are named by them. */
+const INSTANCE_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 /** A row of a shared journal that names the process which works on it. */
 export interface InstanceRow {
@@ -19,7 +23,14 @@ export class ApplicationInstances {
   constructor(userDataDirectory: string, isWindowAlive: (windowId: string) => boolean) {
     this.#directory = path.join(userDataDirectory, 'instances');
     this.#id = crypto.randomUUID();
-    this.#own = tryTakeLease(this.#leaseOf(this.#id));
+    const lease = leasePath(this.#fileOf(this.#id));
+    this.#own = tryTakeLease(lease);
+    try {
+      mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
+      writeFileSync(this.#fileOf(this.#id), lease, { mode: 0o600 });
+    } catch {
+      // Only a copy of the profile needs it.
+    }
     this.#isWindowAlive = isWindowAlive;
   }
 
@@ -49,16 +60,34 @@ export class ApplicationInstances {
   isAlive(owner: string): boolean {
     const [instance = '', windowId] = owner.split('/');
     if (instance === this.#id) return windowId === undefined || this.#isWindowAlive(windowId);
-    const lease = tryTakeLease(this.#leaseOf(instance));
-    lease?.release();
-    return lease === undefined;
+    if (!INSTANCE_ID.test(instance)) return false;
+    const lease = this.#leaseOf(instance);
+    // In a copied profile it is the original's, which may be gone.
+    if (!existsSync(lease)) return false;
+    const taken = tryTakeLease(lease);
+    taken?.release();
+    if (taken) rmSync(this.#fileOf(instance), { force: true });
+    return taken === undefined;
   }
 
   dispose(): void {
     this.#own?.release();
+    rmSync(this.#fileOf(this.#id), { force: true });
   }
 
+  #fileOf(instance: string): string {
+    return path.join(this.#directory, instance);
+  }
+
+  /** As the process itself has written it down: a copy of the profile must not take the original's processes for dead. */
   #leaseOf(instance: string): string {
-    return leasePath(path.join(this.#directory, instance));
+    const file = this.#fileOf(instance);
+    try {
+      const written = readFileSync(file, 'utf8');
+      if (path.isAbsolute(written) && written.endsWith('.lease')) return written;
+    } catch {
+      // It has ended, or could not write.
+    }
+    return leasePath(file);
   }
 }
