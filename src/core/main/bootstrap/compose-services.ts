@@ -73,6 +73,7 @@ export function composeServices(options: ServiceOptions): HostCore {
   const workspaces = new WorkspaceStore(userDataDirectory, {
     rights: () => access,
     isOwnerAlive: (owner) => instances.isAlive(owner),
+    hasPlugins: pluginStartup.pluginsAvailable,
     repositoryOf: repositoryLookup(processes.executeProcess),
     confirmAdoption: confirmAdoption(questions),
   });
