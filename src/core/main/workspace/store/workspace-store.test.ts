@@ -146,6 +146,10 @@ test('an unsaved text comes back in one window, also before that has stored anyt
   for (let visit = 0; visit < 2; visit += 1) await store.readSession(null, 'one');
   expect(await found('two')).toEqual(['mine']);
   expect(titles(await store.readSession('/p', 'one'))).toEqual([]);
+  await store.saveSession(session('/p', tab('new')), 'one');
+  expect(wholeText((await store.readDraft('/p', draft))!)).toBe('text');
+  alive.clear();
+  expect(await found('three')).toEqual(['new', 'mine']);
 });
 
 test('a save tells whose unsaved text it could not keep', async () => {

@@ -236,7 +236,10 @@ export class WorkspaceStore {
   #leave(folder: string | null, owner: string): Promise<void> {
     return this.#queued(folder, async (file) => {
       const stored = await file.read();
-      if (stored) await this.#handOver(file, stored, (holder) => holder === owner, NOBODY);
+      if (!stored) return;
+      await this.#handOver(file, stored, (holder) => holder === owner, NOBODY);
+      // Else its next save here would remove texts that are another window's by then.
+      for (const { draft } of stored.tabs) if (draft) this.#draftsOfOwner.get(owner)?.delete(draft.id);
     }).catch(reportOwners);
   }
 
