@@ -24,11 +24,11 @@ const LAST_WRITE_MS = 3000;
 
 /** Plugins' tabs, their own documents, the files that they draw and notebooks, with their part of the session. It joins after the views. */
 export function composeViewTabs(services: WorkbenchServices, host: PluginHost): PluginHostFeature {
-  const { hostApi, tabs, lifecycle, settings, notify, status } = services;
+  const { hostApi, tabs, lifecycle, notify, status } = services;
   const { groups, session } = tabs;
   const layoutChanged = (): void => session.schedule();
   const projectSessionId = (): string => pluginDocumentProjectSessionId(session.projectFolder);
-  const keepsSessions = (): boolean => settings.current.restoreSession;
+
   const viewHosts = () => [...host.runtimes.workers.values()].flatMap(({ ports }) => ports.views ?? []);
 
   const layout = new PluginWindowLayout({
@@ -42,7 +42,6 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
         tabIds: tabManager.all().map(({ id }) => id),
         activeTabId: tabManager.active?.id,
       })),
-    keepsSessions,
     textsAfterRemoval: (installations) => hostApi.pluginTextsAfterRemoval(session.projectFolder, installations),
   });
   const pluginLayout = pluginViewLayoutPorts({
@@ -123,7 +122,6 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
         io: createViewDocumentIo(hostApi, principal, refs),
         projectSessionId: project,
         choose: host.internals.choose,
-        keepsSessions,
         captureDocumentPublication: () => session.captureDocumentPublication(),
         layoutChanged,
       });

@@ -19,7 +19,6 @@ export interface PluginWindowLayoutPorts extends Pick<PluginViewRecoveryPorts, '
   groups(): readonly LayoutGroup[];
   /** Of the project that the session is saved with now. */
   projectSessionId(): string;
-  keepsSessions(): boolean;
   textsAfterRemoval(installations: string[]): Promise<PluginTextsAfterRemoval>;
   layoutChanged(): void;
 }
@@ -107,7 +106,7 @@ export class PluginWindowLayout {
     for (const record of strays) {
       const hasTwin = this.documentBuffers.retainedRecord(pluginDocumentBufferKey(record)) !== undefined;
       // One key holds one retained text, and the one that is there must not give way.
-      if (!hasTwin) this.documentBuffers.quarantine(record, record.text !== '');
+      if (!hasTwin) this.documentBuffers.quarantine(record, record.dirty && record.text !== '');
     }
     if (strays.length > 0) this.#ports.layoutChanged();
   }
@@ -134,7 +133,7 @@ export class PluginWindowLayout {
     prepareDocumentReplacement: async (pluginId, replacement, opId) => {
       if (replacement.removed && opId !== undefined) this.#noteRemoval(opId, pluginId);
       // The person has told the host what a removal does with the stored texts, and the drain stores them all.
-      if (replacement.removed && this.#ports.keepsSessions()) return true;
+      if (replacement.removed) return true;
       return this.#recovery.prepareDocumentReplacement(pluginId, replacement, opId);
     },
     finishDocumentReplacement: async (opId, committed) => {
@@ -146,7 +145,7 @@ export class PluginWindowLayout {
         this.#queue.take(pluginId);
         this.documentBuffers.forgetInstallation(installation);
       }
-      if (removals && this.#ports.keepsSessions()) await this.#followRemoval();
+      if (removals) await this.#followRemoval();
       if (this.#heldFor === this.#ports.projectSessionId()) this.retainStrayTexts();
     },
   };

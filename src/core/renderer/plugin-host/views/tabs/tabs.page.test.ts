@@ -18,7 +18,7 @@ async function windowWithText() {
   const open = new Map<string, (() => void) | undefined>();
   const choose = vi.fn();
   const reserveDocumentSlots = vi.fn(async () => undefined);
-  const shared = { keepsSessions: () => true, layoutChanged: () => undefined };
+  const shared = { layoutChanged: () => undefined };
   let running: WorkerViewHost | undefined;
   const starting = { is: false };
   const layout = new PluginWindowLayout({
