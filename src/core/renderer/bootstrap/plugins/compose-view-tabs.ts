@@ -12,6 +12,7 @@ import { OwnDocuments } from '../../plugin-host/views/documents/own-documents.ts
 import { createViewDocumentIo } from '../../plugin-host/views/documents/view-io.ts';
 import { FileViews } from '../../plugin-host/views/files/file-views.ts';
 import { pluginViewLayoutPorts } from '../../plugin-host/views/layout/layout-ports.ts';
+import { WaitingTabs } from '../../plugin-host/views/layout/waiting-tabs.ts';
 import { PluginWindowLayout } from '../../plugin-host/views/layout/window-layout.ts';
 import { NotebookFiles } from '../../plugin-host/views/notebooks/notebook-files.ts';
 import type { PluginTabWorkbench } from '../../plugin-host/views/tabs/contract.ts';
@@ -44,8 +45,17 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
       })),
     textsAfterRemoval: (installations) => hostApi.pluginTextsAfterRemoval(session.projectFolder, installations),
   });
+  const waiting = new WaitingTabs({
+    layout,
+    isLeaving: () => session.isLeaving,
+    isChanging: (pluginId) => host.runtimes.quiesced.has(pluginId),
+    endReason: (pluginId) => host.runtimes.endReason(pluginId),
+    startOwners: (held) => host.viewStartup.prepareViews(held),
+    notify,
+  });
   const pluginLayout = pluginViewLayoutPorts({
     layout,
+    tabsHeld: () => host.pruneDeclared(),
     projectSessionId,
     startup: host.viewStartup,
     activateForView: (pluginId, templateId) => host.observeViewActivation(pluginId, templateId, false),
@@ -109,6 +119,7 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
 
   return {
     ports: { documentRecovery: layout.documentRecovery },
+    syncDeclared: (entries) => waiting.pluginsListed(entries),
     prepareClose: (tabId, capture) => layout.prepareDocumentClose(tabId, capture),
     dispose: removeLifecycle,
     worker(worker) {
