@@ -19,7 +19,9 @@ function closing(ports: Partial<WindowClosePorts> = {}, timeoutMs = 20) {
       report: ({ code }) => void log.push(code),
       confirmBusy: async () => true,
       unsavedToGiveUp: () => [],
-      giveUp: (documents) => void (documents.length > 0 && log.push(`given up ${documents.length}`)),
+      giveUp(documents) {
+        if (documents.length > 0) log.push(`given up ${documents.length}`);
+      },
       confirmUnsaved: async (count) => {
         log.push(`unsaved ${count}?`);
         return false;
