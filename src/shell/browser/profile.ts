@@ -32,6 +32,12 @@ const PREFERENCES = {
   translate: { enabled: false },
 };
 
+/**
+ * The browser takes part in no login: its own dialog would cover the window and take the keyboard, for any request of any
+ * page. A view's logins are sent by the layer itself.
+ */
+const BROWSER_PREFERENCES = { auth: { schemes: '' } };
+
 /** Makes this process's profile and removes those that ended processes of this machine left behind. */
 export function createProfile(userData: string): Profile {
   const all = join(userData, 'browser');
@@ -39,6 +45,7 @@ export function createProfile(userData: string): Profile {
   remove(directory);
   mkdirSync(join(directory, 'Default'), { recursive: true, mode: 0o700 });
   writeFileSync(join(directory, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
+  writeFileSync(join(directory, 'Local State'), JSON.stringify(BROWSER_PREFERENCES));
   setImmediate(() => removeAbandonedProfiles(userData));
   return { directory, remove: () => remove(directory) };
 }

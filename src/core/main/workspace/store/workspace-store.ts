@@ -18,6 +18,7 @@ import { describeFolder, workspaceMetaDocument } from './meta.ts';
 import {
   assertSentPluginRecovery,
   mergePluginRecovery,
+  recoveryListsOf,
   recoveryRecordsOf,
   withoutRemovedPluginViews,
   withStoredPluginLists,
@@ -165,10 +166,11 @@ export class WorkspaceStore {
 
   /** Unlike `readSession`, it hands nothing over to the window that asks. */
   pluginTextsAfterRemoval(folder: string | null, installations: readonly string[]): Promise<PluginTextsAfterRemoval> {
-    return this.#queued(folder, async (file) => ({
-      removed: installations.filter((id) => readUninstallMarker(path.dirname(this.root), id)),
-      retained: (await file.read())?.pluginDocumentRetained ?? [],
-    }));
+    return this.#queued(folder, async (file) => {
+      const { active, retained } = recoveryListsOf(await file.read());
+      const removed = installations.filter((id) => readUninstallMarker(path.dirname(this.root), id));
+      return { removed, retained, hasUnsaved: active.some(({ dirty }) => dirty) };
+    });
   }
 
   /** Forgets what a window had open in a project; other windows' unsaved text stays. */
