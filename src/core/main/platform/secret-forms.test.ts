@@ -26,9 +26,9 @@ test.each([
     Buffer.from(`me:${key}`).toString('base64url'),
   ];
   expect(said.filter((text) => !forms.some((form) => text.includes(form)))).toEqual([]);
-  expect(forms.filter((form) => 'the service_account of db.internal.test in eu-central-1 is ready'.includes(form))).toEqual(
-    [],
-  );
+  expect(
+    forms.filter((form) => 'the service_account of db.internal.test in eu-central-1 is ready'.includes(form)),
+  ).toEqual([]);
 });
 
 test('a short part of a secret is not looked for', () => {

@@ -84,7 +84,9 @@ export class ServiceRedactionSet {
 }
 
 function spellingsOf(secret: string): string[] {
-  return secretForms(secret.trim()).filter((form) => Buffer.byteLength(form) >= PLUGIN_SECRET_SINK_LIMITS.minMatchBytes);
+  return secretForms(secret.trim()).filter(
+    (form) => Buffer.byteLength(form) >= PLUGIN_SECRET_SINK_LIMITS.minMatchBytes,
+  );
 }
 
 const bound = new Map<string, { patterns: ServiceRedactionSet; held: Record<OutputStream, string> }>();
