@@ -103,7 +103,13 @@ export const PROCESSES_MANIFEST = {
       entry: 'sidecars/framed.mjs',
       transport: 'framed-stdio',
       classification: [
-        { operation: 'ask', position: 'value', pointer: '/token', class: 'sensitive-text', sensitiveClass: 'credential' },
+        {
+          operation: 'ask',
+          position: 'value',
+          pointer: '/token',
+          class: 'sensitive-text',
+          sensitiveClass: 'credential',
+        },
       ],
       nativeChildren: [
         {

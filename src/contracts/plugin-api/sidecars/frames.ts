@@ -58,7 +58,9 @@ function applied(value: unknown, rows: Rows, options: FrameOptions): unknown {
     const changes: Partial<Record<typeof kind, (node: unknown) => unknown>> = {
       drop: () => DROP,
       'native-text': (node) => rewrite(node, native),
-      ...(options.hidesSensitiveText && { 'sensitive-text': (node) => (node === null || node === '' ? node : REDACTED) }),
+      ...(options.hidesSensitiveText && {
+        'sensitive-text': (node) => (node === null || node === '' ? node : REDACTED),
+      }),
     };
     const change = changes[kind];
     return current === DROP || !change ? current : atPointer(current, pointerSegments(pointer), change);

@@ -1,4 +1,4 @@
-import { secretForms } from '../secret-forms.ts';
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import { PLUGIN_SECRET_SINK_LIMITS } from './limits.ts';
 
 /** Secrets can't be handed to a process. The message never holds any part of them. */

@@ -1,6 +1,6 @@
 /** What a request holds while it carries secrets: its place among those in flight, and the means to see an echo. */
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
-import { secretForms } from '../../platform/secret-forms.ts';
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import type { PluginSecretHolder } from './contract.ts';
 import { PluginSecretError } from './errors.ts';
 import { SecretHoldings } from './holdings.ts';

@@ -4,7 +4,7 @@ import { childEnd, closeChildPipes, endProcessTree } from '../../../platform/pro
 import type { ProcessLaunch } from '../../../platform/process/launch.ts';
 import { PLUGIN_SECRET_SINK_LIMITS } from '../../../platform/process/limits.ts';
 import { PluginSecretSinkLease } from '../../../platform/process/secret-sink.ts';
-import { secretForms } from '../../../platform/secret-forms.ts';
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import type { SpawnProcess, SupervisedChild } from '../../../platform/process/supervised-child.ts';
 import { spawnPluginProgram } from '../sidecars/launch/spawn.ts';
 import { OUTPUT_STREAMS, unfinishedSecretStart } from '../sidecars/output/redaction.ts';

@@ -1,7 +1,7 @@
 /** Keeps what a process was given in secret out of what it prints, also when that comes in several writes. */
 import { REDACTED } from '#contracts/shared/boundary/index.ts';
 import { PLUGIN_SECRET_SINK_LIMITS } from '../../../../platform/process/limits.ts';
-import { secretForms } from '../../../../platform/secret-forms.ts';
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import { MAX_REMEMBERED_SECRETS } from '../limits.ts';
 
 export type OutputStream = 'stdout' | 'stderr';

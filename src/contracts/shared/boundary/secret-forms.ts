@@ -1,9 +1,9 @@
 /** Every form in which a credential may come back from whoever it was sent to. */
-import { isSensitiveFieldName } from '#contracts/shared/boundary/scrub.ts';
-import { PLUGIN_SECRET_SINK_LIMITS } from './process/limits.ts';
+import { utf8Length } from '../json/utf8.ts';
+import { isSensitiveFieldName } from './scrub.ts';
 
-/** Shorter than this, a part of a secret is found by chance. */
-const MIN_PART_BYTES = PLUGIN_SECRET_SINK_LIMITS.minMatchBytes;
+/** A match that is shorter is chance. */
+export const MIN_SECRET_MATCH_BYTES = 8;
 /** Of records inside records. */
 const MAX_DEPTH = 8;
 
@@ -12,6 +12,18 @@ function decoded(text: string): string {
     return decodeURIComponent(text);
   } catch {
     return text;
+  }
+}
+
+function binaryOf(text: string): string {
+  return Array.from(new TextEncoder().encode(text), (byte) => String.fromCodePoint(byte)).join('');
+}
+
+function fromBase64(text: string): string {
+  try {
+    return new TextDecoder().decode(Uint8Array.from(atob(text), (unit) => unit.codePointAt(0)!));
+  } catch {
+    return '';
   }
 }
 
@@ -29,7 +41,7 @@ function* partsOf(text: string): Generator<string> {
   // "token X", "Bearer X", "Basic dXNlcjpY"
   const [, scheme, credential] = /^([A-Za-z][\w-]*)\s+(\S+)$/.exec(text) ?? [];
   if (credential !== undefined) yield credential;
-  if (scheme?.toLowerCase() === 'basic') yield Buffer.from(credential!, 'base64').toString();
+  if (scheme?.toLowerCase() === 'basic') yield fromBase64(credential!);
   // "user:X"
   const [, password] = /^[^\s:/{]+:(?!\/\/)(.+)$/s.exec(text) ?? [];
   if (password !== undefined) yield password;
@@ -54,11 +66,12 @@ function* partsOf(text: string): Generator<string> {
 /** What base64 makes of the text wherever it stands in what is encoded. */
 function base64FormsOf(text: string): string[] {
   return [0, 1, 2].flatMap((offset) => {
-    const bytes = Buffer.concat([Buffer.alloc(offset), Buffer.from(text)]);
+    const binary = '\0'.repeat(offset) + binaryOf(text);
     // The first and the last characters also depend on the neighbours.
-    const first = [0, 2, 3][offset]!;
-    const inner = bytes.toString('base64url').slice(first, bytes.length % 3 === 0 ? undefined : -1);
-    return [inner, inner.replaceAll('-', '+').replaceAll('_', '/')];
+    const inner = btoa(binary)
+      .replace(/=+$/, '')
+      .slice([0, 2, 3][offset], binary.length % 3 === 0 ? undefined : -1);
+    return [inner, inner.replaceAll('+', '-').replaceAll('/', '_')];
   });
 }
 
@@ -79,7 +92,7 @@ function spellingsOf(text: string): string[] {
 
 /** The text itself first. Its parts, and its encodings, are left out where they are too short to mean it. */
 export function secretForms(secret: string): string[] {
-  const isLong = (text: string): boolean => Buffer.byteLength(text) >= MIN_PART_BYTES;
+  const isLong = (text: string): boolean => utf8Length(text) >= MIN_SECRET_MATCH_BYTES;
   const forms = new Set(spellingsOf(secret));
   const whole = secret.trim();
   const credentials = new Set([whole, ...partsOf(whole)]);
