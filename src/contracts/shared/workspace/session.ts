@@ -68,6 +68,8 @@ export interface SessionTab {
   readonly group: number;
   readonly active: boolean;
   readonly cursorLine?: number;
+  /** Within that line, counted from one. */
+  readonly cursorColumn?: number;
   readonly draft?: SessionDraft;
 }
 

@@ -24,7 +24,7 @@ import { launchOfPluginServer, pluginServers } from '../language-services/plugin
 import type { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { isInsideFsPath } from '../platform/paths/comparable-path.ts';
 import type { HostFeature, HostServices } from './feature.ts';
-import { mayRunProjectCode } from './project-code.ts';
+import { mayRunProjectCode } from './project-consents.ts';
 import { pluginLaunchPorts } from './developer/tool-ports.ts';
 
 /** What other features bring to the language servers. Those for one window run in its context. */

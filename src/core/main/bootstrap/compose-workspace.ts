@@ -26,7 +26,7 @@ import { WindowQuestions } from '../workspace/questions.ts';
 import type { AdoptionPorts } from '../workspace/store/adoption.ts';
 import type { HostFeature, HostServices, ProjectSteps } from './feature.ts';
 import { onProjectActivated, pickOpenFolder } from './plugin-ports.ts';
-import { allowProjectCode } from './project-code.ts';
+import { allowProjectCode } from './project-consents.ts';
 
 /** The host's questions to the window whose call is running. */
 export function createWindowQuestions(

@@ -158,6 +158,7 @@ export class ClientPool {
       isCurrent: () => !retire.signal.aborted,
       publishProviderState: (event) => this.publishProviderState(key, event),
       heldText: this.#ports.heldText,
+      textsOf: (edit) => entry.client?.textsOf(edit) ?? [],
     });
     const start = LanguageServerClient.start({
       protocolRuntime: options.protocolRuntime,

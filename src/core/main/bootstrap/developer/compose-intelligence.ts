@@ -14,7 +14,7 @@ import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { GENERATION_FENCED } from '../../workspace/frame.ts';
 import type { LanguageServicesFeature } from '../compose-language-services.ts';
 import type { HostFeature, HostServices } from '../feature.ts';
-import { settingsFolder } from '../project-code.ts';
+import { runtimeConsentOf, settingsFolderOf } from '../project-consents.ts';
 
 /** They hold data and texts, and their servers see a symbol in every key. */
 const WITHOUT_CODE: ReadonlySet<string> = new Set([
@@ -37,9 +37,10 @@ export function composeIntelligence(host: HostServices, languages: LanguageServi
   const { access, channels, contexts, settings, rooms, questions, processes, person } = host;
   const files = new FileSearch(host.worker('search'));
 
-  const settingsOf = (root: string) => settings.getFor(settingsFolder(host, root));
-  const consentsOf = (root: string) => settings.getProjectLayerFor(settingsFolder(host, root));
-  const runtimeConsent = (root: string) => consentsOf(root)['ai.runtimeContext'] ?? 'ask';
+  const settingsFolder = (root: string) => settingsFolderOf(host, root);
+  const settingsOf = (root: string) => settings.getFor(settingsFolder(root));
+  const consentsOf = (root: string) => settings.getProjectLayerFor(settingsFolder(root));
+  const runtimeConsent = (root: string) => runtimeConsentOf(host, root);
   function rootOf(requested: string): string {
     const root = access.workspaceRoot(requested);
     if (root !== null) return root;
@@ -55,7 +56,7 @@ export function composeIntelligence(host: HostServices, languages: LanguageServi
     settings: settingsOf,
     runtimeConsent,
     setRuntimeConsent: (root, value) =>
-      settings.setProjectFor(settingsFolder(host, root), { 'ai.runtimeContext': value }),
+      settings.setProjectFor(settingsFolder(root), { 'ai.runtimeContext': value }),
     externalConsent: (root, id) => consentsOf(root)['ai.semanticIndex.externalConsent']?.includes(id) ?? false,
     secrets: host.secrets,
     resourcesFor: (page) => rooms.resourcesFor(page),

@@ -44,7 +44,7 @@ export function createProviderConnectionHooks(context: ProviderTrafficContext): 
       }),
     ...own,
     ...(options.applyEdit && {
-      applyEdit: async (edit, label) => context.isCurrent() && options.applyEdit!(edit, label),
+      applyEdit: async (edit, label) => context.isCurrent() && options.applyEdit!(edit, label, context.textsOf(edit)),
     }),
     onConnection(connection) {
       publication = diagnosticPublication(context, connection.fail);

@@ -21,7 +21,7 @@ async function restart(disk: TestDisk, folder: string | null = null, isAlone = f
   return window;
 }
 
-test('a window comes back as it was: groups, tabs, lines and unsaved text', async () => {
+test('a window comes back as it was: groups, tabs, carets and unsaved text', async () => {
   const disk = new TestDisk();
   for (const name of ['a', 'b', 'c']) disk.files.set(`/p/${name}`, `${name}\n\nlast`);
   const window = openTestWindow({ disk });
@@ -47,6 +47,24 @@ test('a window comes back as it was: groups, tabs, lines and unsaved text', asyn
   expect(next.notices).toEqual(['4 tabs restored']);
   next.groups.activateTab(next.groups.findFileTab('/p/c')!.tab.id);
   await vi.waitFor(() => expect(next.texts()['c*']).toBe('unsaved c\n\nlast'));
+  // What the person types next goes on where the last words ended.
+  next.type('text ');
+  expect(next.texts()['c*']).toBe('unsaved text c\n\nlast');
+  next.groups.activateTab(next.groups.groups[1]!.tabManager.all()[1]!.id);
+  await vi.waitFor(() => expect(next.texts()['Untitled 2*']).toBe('😀 note'));
+  next.type('s');
+  expect(next.texts()['Untitled 2*']).toBe('😀 notes');
+});
+
+test('a caret that only moved is stored too', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'one\ntwo');
+  const window = openTestWindow({ disk });
+  await window.editorTabs.openFilePath('/p/a');
+  await window.session.flush();
+  window.sessions.getEditor(window.groups.activeTab!.id)!.view.dispatch({ selection: { anchor: 6 } });
+  const stored = (): unknown => disk.sessions.get(null)?.tabs[0];
+  await vi.waitFor(() => expect(stored()).toMatchObject({ cursorLine: 2, cursorColumn: 3 }));
 });
 
 test('a group without tabs comes back, but not one whose tabs no session keeps', async () => {

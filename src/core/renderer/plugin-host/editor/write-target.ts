@@ -1,6 +1,6 @@
 import { isolateHistory } from '@codemirror/commands';
 import { Text, type ChangeSpec } from '@codemirror/state';
-import { smallestChange } from '../../workbench/editor/base/text/text-changes.ts';
+import { textChanges } from '../../workbench/editor/base/text/text-changes.ts';
 import type { EditorHandle } from '../../workbench/editor/contract.ts';
 import type { Tab } from '../../workbench/tabs/contract.ts';
 import type { WriteTarget } from './contract.ts';
@@ -35,7 +35,7 @@ export function writeTargetOf(tab: Tab, editor: EditorHandle, save: () => Promis
     identity: editor,
     revision: () => view.state.doc,
     getText: () => editor.getDoc(),
-    replaceText: (next) => void change(smallestChange(view.state.doc, Text.of(withLineFeeds(next).split('\n')))),
+    replaceText: (next) => void change(textChanges(view.state.doc, Text.of(withLineFeeds(next).split('\n')), true)),
     replaceRange: (from, to, text) =>
       from <= to && to <= view.state.doc.length && change({ from, to, insert: withLineFeeds(text) }),
     select(from, to) {

@@ -9,11 +9,12 @@ import { LanguageServerInstalls } from '../../../model/symbols/server-installs.t
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
-import type { EditorHandle, NavigationMethod } from '../contract.ts';
+import type { EditorHandle, NavigationMethod, TextMark } from '../contract.ts';
 import { diagnosticGutter } from '../diagnostics/diagnostic-gutter.ts';
 import { FORMAT_ON_SAVE_WAIT_MS } from '../language-services/limits.ts';
 import { WorkbenchReferences } from '../navigation/routes.ts';
 import type { DedicatedRefactoring } from '../refactoring/actions/refactorings.ts';
+import { documentPath } from '../refactoring/document-path.ts';
 import { createCodeContext } from './code-context.ts';
 import type { CodeServices } from './code-services.ts';
 import type { CodeContext, CodeNeighbours, CodeWorkbenchPorts } from './contract.ts';
@@ -284,11 +285,19 @@ export class CodeWorkbenchController {
     this.#services?.symbols.serverInstalled(progress.serverId);
   }
 
-  async #applyServerEdit({ requestId, edit, label }: LspApplyEditRequest): Promise<void> {
-    const { host, refactoring } = this.context;
+  async #applyServerEdit({ requestId, edit, label, texts }: LspApplyEditRequest): Promise<void> {
+    const { host, refactoring, paths } = this.context;
+    const known = new Map(
+      texts.map(({ uri, text }) => [paths.comparable(documentPath(uri, host.platform) ?? uri), text]),
+    );
+    const madeFor = (path: string): TextMark | null | undefined => {
+      const text = known.get(paths.comparable(path));
+      return typeof text === 'string' ? (this.#services?.sync.sentText(path, text) ?? null) : text;
+    };
     let isApplied = false;
     try {
-      const outcome = await refactoring.review(edit, { label: label || t('language.serverEdit'), source: 'server' });
+      const options = { label: label || t('language.serverEdit'), source: 'server', madeFor } as const;
+      const outcome = await refactoring.review(edit, options);
       isApplied = outcome === 'applied';
     } catch (error) {
       this.#report(error);

@@ -5,7 +5,12 @@ import type { TextPosition } from '#core/shared/text/text-edits.ts';
 export function offsetOf(doc: Text, { line, character }: TextPosition): number {
   if (line >= doc.lines) return doc.length;
   const { from, to } = doc.line(Math.max(line + 1, 1));
-  return Math.min(from + Math.max(character, 0), to);
+  return wholeOffset(doc, Math.min(from + Math.max(character, 0), to));
+}
+
+/** An offset that others name, or the one before it where that lies within a character. */
+export function wholeOffset(doc: Text, offset: number): number {
+  return (doc.sliceString(offset - 1, offset + 1).codePointAt(0) ?? 0) > 0xffff ? offset - 1 : offset;
 }
 
 /** The place of an offset, as language servers count it. */

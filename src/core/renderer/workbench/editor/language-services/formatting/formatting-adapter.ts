@@ -8,6 +8,7 @@ import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-p
 import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
 import { positionAtOffset } from '../../base/text/positions.ts';
+import { changeInPlaces, finerChanges } from '../../base/text/text-changes.ts';
 import type { CodeContext, CodeFormatting, FormatOptions, LanguageRequester } from '../../code/contract.ts';
 import {
   DocumentFormattingWorkflow,
@@ -95,8 +96,14 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     const outcome = await this.#workflow.run(snapshot, provider);
     if (!isCurrent()) return false;
     if (!outcome.ok) return outcome.code === 'format_document_stale' ? false : fail(outcome);
-    const { changes } = outcome;
-    if (changes.length > 0) view.dispatch({ changes, userEvent: 'format', annotations: isolateHistory.of('full') });
+    const changes = finerChanges(state, outcome.changes);
+    if (changes.length > 0) {
+      view.dispatch({
+        ...changeInPlaces(view.state, changes),
+        userEvent: 'format',
+        annotations: isolateHistory.of('full'),
+      });
+    }
     tell(t(changes.length > 0 ? 'language.formatted' : 'language.formatNoChanges'));
     return changes.length > 0;
   }
