@@ -88,7 +88,8 @@ export class LanguageServerClient {
 
   /** What a server found in a version of a document, as it stands in the present one. */
   carried(filePath: string, version: unknown, diagnostics: unknown): unknown {
-    const earlier = Array.isArray(diagnostics) && typeof version === 'number' ? this.held(filePath)?.earlier : undefined;
+    const earlier =
+      Array.isArray(diagnostics) && typeof version === 'number' ? this.held(filePath)?.earlier : undefined;
     return earlier ? earlier.carried(version as number, diagnostics as unknown[]) : diagnostics;
   }
 
@@ -127,7 +128,11 @@ export class LanguageServerClient {
     if (held === undefined || held.text.length !== baseLength || start > end || end > baseLength) return false;
     if (held.text.slice(start, end) === text) return true;
     const changed = held.text.slice(0, start) + text + held.text.slice(end);
-    this.#changeTo(filePath, held, changed, { start, end, text }, (range) => ({ range, rangeLength: end - start, text }));
+    this.#changeTo(filePath, held, changed, { start, end, text }, (range) => ({
+      range,
+      rangeLength: end - start,
+      text,
+    }));
     return true;
   }
 

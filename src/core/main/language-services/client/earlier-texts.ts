@@ -65,7 +65,11 @@ function movedRange({ start, end }: LspRange, change: TextEdit): LspRange {
 }
 
 /** What is typed right at a place stands before it if `follows`, and behind it otherwise. */
-function movedPosition(place: LspPosition, { range: { start, end }, newText }: TextEdit, follows: boolean): LspPosition {
+function movedPosition(
+  place: LspPosition,
+  { range: { start, end }, newText }: TextEdit,
+  follows: boolean,
+): LspPosition {
   if (isBefore(place, start) || (!follows && !isBefore(start, place))) return place;
   const lines = newText.split('\n');
   const last = { line: start.line + lines.length - 1, character: lines.at(-1)!.length };

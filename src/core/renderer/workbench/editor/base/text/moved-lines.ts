@@ -40,6 +40,8 @@ export function movedSpans<Span extends { readonly from: number; readonly to: nu
   if (!lineNow) return spans;
   return spans.flatMap((span) => {
     const [from, to] = [lineNow(span.from), lineNow(span.to)];
-    return from === undefined && to === undefined ? [] : { ...span, from: from ?? to!, to: Math.max(from ?? to!, to ?? from!) };
+    return from === undefined && to === undefined
+      ? []
+      : { ...span, from: from ?? to!, to: Math.max(from ?? to!, to ?? from!) };
   });
 }

@@ -18,7 +18,8 @@ export function wholeOffset(doc: Text, offset: number): number {
 export function lineNow(doc: Text, seen: { readonly line: number; readonly text: string }): number {
   for (let distance = 0; distance <= Math.max(seen.line, doc.lines - seen.line); distance++) {
     for (const line of [seen.line + distance, seen.line - distance]) {
-      if (line >= 0 && line < doc.lines && doc.line(line + 1).text.slice(0, MAX_HIT_LINE_LENGTH) === seen.text) return line;
+      if (line >= 0 && line < doc.lines && doc.line(line + 1).text.slice(0, MAX_HIT_LINE_LENGTH) === seen.text)
+        return line;
     }
   }
   return seen.line;
