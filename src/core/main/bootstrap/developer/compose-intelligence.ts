@@ -55,8 +55,7 @@ export function composeIntelligence(host: HostServices, languages: LanguageServi
     rootOf,
     settings: settingsOf,
     runtimeConsent,
-    setRuntimeConsent: (root, value) =>
-      settings.setProjectFor(settingsFolder(root), { 'ai.runtimeContext': value }),
+    setRuntimeConsent: (root, value) => settings.setProjectFor(settingsFolder(root), { 'ai.runtimeContext': value }),
     externalConsent: (root, id) => consentsOf(root)['ai.semanticIndex.externalConsent']?.includes(id) ?? false,
     secrets: host.secrets,
     resourcesFor: (page) => rooms.resourcesFor(page),
