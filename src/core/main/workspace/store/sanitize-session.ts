@@ -44,7 +44,7 @@ function sanitizeDraft(value: unknown): SessionDraft | null {
 /** A tab with just its known members, or null for anything that can't be opened as one. */
 export function sanitizeTab(value: unknown): StoredTab | null {
   if (!isRecord(value)) return null;
-  const { kind, path, title, group, active, cursorLine, owner } = value;
+  const { kind, path, title, group, active, cursorLine, cursorColumn, owner } = value;
   if (kind !== 'file' && kind !== 'untitled') return null;
   if (typeof title !== 'string' || (kind === 'file' && typeof path !== 'string')) return null;
   const draft = sanitizeDraft(value['draft']);
@@ -55,6 +55,7 @@ export function sanitizeTab(value: unknown): StoredTab | null {
     group: groupIndex(group),
     active: active === true,
     ...(Number.isInteger(cursorLine) ? { cursorLine: cursorLine as number } : {}),
+    ...(Number.isInteger(cursorColumn) ? { cursorColumn: cursorColumn as number } : {}),
     ...(draft ? { draft } : {}),
     ...(typeof owner === 'string' ? { owner } : {}),
   };

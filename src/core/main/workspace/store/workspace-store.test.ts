@@ -259,7 +259,7 @@ test('what is no session or tab is dropped, the rest stays', () => {
   const tabs = [
     { kind: 'file', title: 'x' },
     null,
-    { kind: 'untitled', title: 'a', group: -2, cursorLine: -3, junk: 1 },
+    { kind: 'untitled', title: 'a', group: -2, cursorLine: -3, cursorColumn: 2, junk: 1 },
   ];
   const panels = { openFolders: ['/p', null, '/p/src'], bottom: 7, junk: 1 };
   expect(
@@ -268,7 +268,7 @@ test('what is no session or tab is dropped, the rest stays', () => {
     version: 1,
     savedAt: 0,
     folders: ['/p'],
-    tabs: [{ kind: 'untitled', title: 'a', group: 0, active: false, cursorLine: -3 }],
+    tabs: [{ kind: 'untitled', title: 'a', group: 0, active: false, cursorLine: -3, cursorColumn: 2 }],
     activeGroup: 0,
     panels: { openFolders: ['/p', '/p/src'], bottom: null },
   });

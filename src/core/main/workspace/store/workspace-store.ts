@@ -25,6 +25,7 @@ import { sessionAt } from './moved-session.ts';
 import {
   assertSentPluginRecovery,
   mergePluginRecovery,
+  recoveryListsOf,
   recoveryRecordsOf,
   withoutRemovedPluginViews,
   withStoredPluginLists,
@@ -159,10 +160,11 @@ export class WorkspaceStore {
 
   /** Unlike `readSession`, it hands nothing over to the window that asks. */
   pluginTextsAfterRemoval(folder: string | null, installations: readonly string[]): Promise<PluginTextsAfterRemoval> {
-    return this.#queued(folder, async (document) => ({
-      removed: installations.filter((id) => readUninstallMarker(path.dirname(this.root), id)),
-      retained: (await this.#readable(document, folder))?.pluginDocumentRetained ?? [],
-    }));
+    return this.#queued(folder, async (document) => {
+      const { active, retained } = recoveryListsOf(await this.#readable(document, folder));
+      const removed = installations.filter((id) => readUninstallMarker(path.dirname(this.root), id));
+      return { removed, retained, hasUnsaved: active.some(({ dirty }) => dirty) };
+    });
   }
 
   /** Forgets what a window had open in a project; other windows' unsaved text stays. */
