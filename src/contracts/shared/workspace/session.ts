@@ -115,4 +115,6 @@ export interface PluginTextsAfterRemoval {
   readonly removed: readonly string[];
   /** The project's stored texts that are kept for the person. */
   readonly retained: readonly unknown[];
+  /** Unsaved texts of plugins' tabs are stored as well. */
+  readonly hasUnsaved: boolean;
 }

@@ -1,9 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { type HeldLease, leasePath, tryTakeLease } from '../filesystem/durable/lease-file.ts';
+import { type HeldLease, isLeaseHeld, isOlderThan, tryTakeLease } from '../filesystem/durable/lease-file.ts';
+import { UNUSED_LEASE_MS } from '../filesystem/durable/limits.ts';
+import { preparePrivateDirectory } from '../filesystem/private-directory.ts';
 
-/** Journals name them, and files are named by them. */
-const INSTANCE_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+const INSTANCE_ID = /^[0-9a-f-]+$/;
+const MAX_PLACES = 8;
 
 /** A row of a shared journal that names the process which works on it. */
 export interface InstanceRow {
@@ -19,19 +21,15 @@ export class ApplicationInstances {
   readonly #id: string;
   readonly #own: HeldLease | undefined;
   readonly #isWindowAlive: (windowId: string) => boolean;
+  /** Where the profiles that this one was copied from keep their leases: their processes are in its journals too. */
+  readonly #elsewhere: readonly string[];
 
   constructor(userDataDirectory: string, isWindowAlive: (windowId: string) => boolean) {
-    this.#directory = path.join(userDataDirectory, 'instances');
+    this.#directory = preparePrivateDirectory(path.join(userDataDirectory, 'instances'));
     this.#id = crypto.randomUUID();
-    const lease = leasePath(this.#fileOf(this.#id));
-    this.#own = tryTakeLease(lease);
-    try {
-      mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
-      writeFileSync(this.#fileOf(this.#id), lease, { mode: 0o600 });
-    } catch {
-      // Only a copy of the profile needs it.
-    }
+    this.#own = tryTakeLease(this.#leaseOf(this.#id));
     this.#isWindowAlive = isWindowAlive;
+    this.#elsewhere = elsewhere(path.join(userDataDirectory, 'instance-places'), this.#directory);
   }
 
   /** Names this process among all of the profile, past and present. */
@@ -61,33 +59,47 @@ export class ApplicationInstances {
     const [instance = '', windowId] = owner.split('/');
     if (instance === this.#id) return windowId === undefined || this.#isWindowAlive(windowId);
     if (!INSTANCE_ID.test(instance)) return false;
-    const lease = this.#leaseOf(instance);
-    // In a copied profile it is the original's, which may be gone.
-    if (!existsSync(lease)) return false;
-    const taken = tryTakeLease(lease);
-    taken?.release();
-    if (taken) rmSync(this.#fileOf(instance), { force: true });
-    return taken === undefined;
+    return isLeaseHeld(this.#leaseOf(instance)) || this.#elsewhere.some((place) => isHeldAt(place, instance));
+  }
+
+  /** Processes that were killed leave their leases behind. An id never comes again. */
+  async forgetDead(unusedForMs = UNUSED_LEASE_MS): Promise<void> {
+    for (const instance of readdirSync(this.#directory)) {
+      const lease = this.#leaseOf(instance);
+      if ((await isOlderThan(lease, unusedForMs)) && !this.isAlive(instance)) rmSync(lease, { force: true });
+    }
   }
 
   dispose(): void {
     this.#own?.release();
-    rmSync(this.#fileOf(this.#id), { force: true });
+    rmSync(this.#leaseOf(this.#id), { force: true });
   }
 
-  #fileOf(instance: string): string {
+  #leaseOf(instance: string): string {
     return path.join(this.#directory, instance);
   }
+}
 
-  /** As the process itself has written it down: a copy of the profile must not take the original's processes for dead. */
-  #leaseOf(instance: string): string {
-    const file = this.#fileOf(instance);
-    try {
-      const written = readFileSync(file, 'utf8');
-      if (path.isAbsolute(written) && written.endsWith('.lease')) return written;
-    } catch {
-      // It has ended, or could not write.
-    }
-    return leasePath(file);
+function isHeldAt(place: string, instance: string): boolean {
+  try {
+    return isLeaseHeld(path.join(place, instance));
+  } catch {
+    return false;
   }
+}
+
+/** The places that the file names beside `own`, which joins them at the first start in a copied or moved profile. */
+function elsewhere(file: string, own: string): readonly string[] {
+  let places: readonly string[] = [];
+  try {
+    places = readFileSync(file, 'utf8').split('\n').filter(path.isAbsolute);
+  } catch {
+    // The first start of all.
+  }
+  try {
+    if (!places.includes(own)) writeFileSync(file, [...places, own].slice(-MAX_PLACES).join('\n'), { mode: 0o600 });
+  } catch {
+    // A full disk: the next start tries again.
+  }
+  return places.filter((place) => place !== own);
 }
