@@ -4,10 +4,11 @@ import { element } from './element.ts';
 import { grantKeyboard, guardKeyboard } from './keyboard.ts';
 
 const field = element('textarea', {}, 'text');
-const editor = element('div', { contentEditable: 'true', 'aria-multiline': true }, 'text');
+const editor = element('div', { 'aria-multiline': true }, 'text');
 const line = element('input');
 const other = element('button', {}, 'Other');
 
+editor.contentEditable = 'true';
 beforeAll(guardKeyboard);
 beforeEach(() => document.body.append(editor, line, field, other));
 afterEach(() => {
