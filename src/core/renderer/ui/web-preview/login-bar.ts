@@ -9,7 +9,7 @@ export class LoginBar {
   readonly #question = element('span', { role: 'status' });
   readonly #name = this.#field('text');
   readonly #password = this.#field('password');
-  readonly #accept = kitButton({ label: '', variant: 'primary', onClick: () => this.el.requestSubmit() });
+  readonly #accept = element('button', { type: 'submit', class: 'v-btn v-primary v-mini' });
   readonly #decline: HTMLButtonElement;
   #login: WebPreviewSnapshot['login'];
   #origin = '';

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import type { WebPreviewSnapshot } from '#contracts/shared/web-preview.ts';
 import { WebPreviewPane } from './web-preview-pane.ts';
 
@@ -63,7 +64,8 @@ test('a server’s wish for a login takes no keyboard, keeps what is typed, and 
   name!.value = 'me';
   password!.value = 'secret';
   pane.update({ ...before, login, status: 'loading' });
-  form.requestSubmit();
+  password!.focus();
+  await userEvent.keyboard('{Enter}');
   await expect.poll(() => form.hidden).toBe(true);
   expect(sent).toEqual([{ type: 'sign-in', origin: login.origin, name: 'me', password: 'secret' }]);
   pane.update({ ...before, login: { ...login, isRefused: true } });
