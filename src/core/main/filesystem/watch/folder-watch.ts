@@ -7,6 +7,7 @@ import type { FolderChanges, WatchUnavailable } from '#contracts/shared/files/fi
 
 import { isTemporaryName } from '../durable/temporary-file.ts';
 import { FolderPresence } from './folder-presence.ts';
+import { type FileEvent, KnownTree } from './known-tree.ts';
 import {
   BURST_PAUSE_MS,
   FOLDER_RENEWAL_FACTOR,
@@ -25,18 +26,24 @@ const BACKENDS: Partial<Record<NodeJS.Platform, watcher.BackendType>> = {
   win32: 'windows',
 };
 const backend = BACKENDS[process.platform];
+const OPTIONS: watcher.Options = { ignore: UNWATCHED_BELOW_FOLDERS, ...(backend && { backend }) };
 
 export interface FolderWatchPorts {
   /** The canonical path of a folder that the window may read; throws for any other. */
   readonly authorize: (folder: string) => string;
   readonly changed: (changes: FolderChanges) => void;
   readonly unavailable: (failure: WatchUnavailable) => void;
+  /** Gets every single change, however many there are; those that nobody saw come a moment later. */
+  readonly happened?: ((events: readonly FileEvent[]) => void) | undefined;
 }
 
 interface FollowedFolder {
   readonly presence: FolderPresence;
   /** Absent while the folder can't be followed. */
   subscription?: watcher.AsyncSubscription;
+  canonical?: string;
+  /** Kept from when a subscription ends until the next one has begun. */
+  known?: KnownTree | undefined;
   /** How long it took to follow it. */
   effortMs?: number;
   /** Set while it waits to be followed anew. */
@@ -69,7 +76,8 @@ export class FolderWatch {
       this.#folders.delete(folder);
       followed.presence.dispose();
       clearTimeout(followed.renewal);
-      await followed.subscription?.unsubscribe().catch(() => undefined);
+      await this.#end(followed);
+      await followed.known?.dispose();
     }
     for (const folder of folders) {
       if (this.#folders.has(folder)) continue;
@@ -84,11 +92,17 @@ export class FolderWatch {
   async #begin(folder: string, followed: FollowedFolder): Promise<void> {
     const start = performance.now();
     try {
-      followed.subscription = await this.#subscribe(folder);
+      followed.canonical = this.#ports.authorize(folder);
+      followed.subscription = await this.#subscribe(folder, followed.canonical);
       followed.effortMs = performance.now() - start;
     } catch (error) {
       this.#ports.unavailable({ path: folder, reason: isWatchLimit(error) ? 'too-many-roots' : 'unsupported' });
     }
+  }
+
+  async #end(followed: FollowedFolder): Promise<void> {
+    await followed.subscription?.unsubscribe().catch(() => undefined);
+    delete followed.subscription;
   }
 
   /** The folder went, came back, or is another one now: what followed the old one sees nothing of it. */
@@ -96,11 +110,24 @@ export class FolderWatch {
     this.#tail = this.#tail.then(async () => {
       const followed = this.#folders.get(folder);
       if (!followed) return;
-      await followed.subscription?.unsubscribe().catch(() => undefined);
-      delete followed.subscription;
-      if (isThere) await this.#begin(folder, followed);
+      const { subscription, canonical = folder } = followed;
+      if (this.#ports.happened && subscription)
+        followed.known ??= await KnownTree.of(canonical, OPTIONS).catch(() => undefined);
+      await this.#end(followed);
+      if (isThere) {
+        await this.#begin(folder, followed);
+        await this.#tellMissed(followed);
+      }
       this.#ports.changed({ path: folder, paths: [], bulk: true });
     });
+  }
+
+  async #tellMissed(followed: FollowedFolder): Promise<void> {
+    const { known } = followed;
+    followed.known = undefined;
+    const missed = await known?.changes().catch(() => []);
+    await known?.dispose();
+    if (missed) this.#ports.happened?.(missed);
   }
 
   /**
@@ -123,7 +150,9 @@ export class FolderWatch {
       else if (type === 'create') unseen.push(...entries.map(({ name }) => path.join(changed, name)));
     }
     const told = new Set(events.map((event) => event.path));
-    tell(unseen.filter((each) => !told.has(each)));
+    const added = unseen.filter((each) => !told.has(each));
+    this.#ports.happened?.(added.map((each) => ({ path: each, type: 'create' })));
+    tell(added);
   }
 
   #renewLater(folder: string, followed: FollowedFolder): void {
@@ -134,8 +163,7 @@ export class FolderWatch {
     }, delay).unref();
   }
 
-  async #subscribe(folder: string): Promise<watcher.AsyncSubscription> {
-    const canonical = this.#ports.authorize(folder);
+  async #subscribe(folder: string, canonical: string): Promise<watcher.AsyncSubscription> {
     const asNamed = (changed: string): string => path.join(folder, path.relative(canonical, changed));
     let [burst, toldAt] = [0, 0];
     const tell = (changed: readonly string[]): void => {
@@ -153,13 +181,14 @@ export class FolderWatch {
       (error, events) => {
         // The system lost count of the changes: everything may have changed.
         if (error !== null) {
-          this.#ports.changed({ path: folder, paths: [], bulk: true });
+          this.#replaced(folder, true);
           return;
         }
+        this.#ports.happened?.(events);
         tell(events.map((event) => event.path));
         void this.#completeArrivals(folder, events, tell);
       },
-      { ignore: UNWATCHED_BELOW_FOLDERS, ...(backend && { backend }) },
+      OPTIONS,
     );
   }
 }

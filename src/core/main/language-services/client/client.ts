@@ -19,6 +19,7 @@ import {
   type ServerCapabilities,
   type SyncOptions,
 } from './server-capabilities.ts';
+import type { FileChange } from './watched-files.ts';
 import { initializeServer, type ClientStart, type InitializedServer } from './start.ts';
 
 /** A server's copy of a document. Each change makes a new one. */
@@ -152,6 +153,17 @@ export class LanguageServerClient {
     this.#documents.delete(comparableFsPath(filePath));
     if (uri !== undefined && this.#sync.openClose)
       this.notifyLifecycle('textDocument/didClose', { textDocument: { uri } });
+  }
+
+  /** Changes on disk, as the server asked to be told. */
+  filesChanged(changes: readonly FileChange[]): boolean {
+    const told = changes.map(({ path, type }) => ({
+      uri: this.uriOf(path),
+      // Programs save a file by putting another one in its place. The server knows that it is there.
+      type: type === 1 && this.held(path) ? 2 : type,
+    }));
+    this.notifyLifecycle('workspace/didChangeWatchedFiles', { changes: told });
+    return true;
   }
 
   /** For what must not fail a close, a save or a move when the server has just ended. */
