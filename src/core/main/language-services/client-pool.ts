@@ -169,13 +169,11 @@ export class ClientPool {
       rootPath,
       clock: this.#clock,
       tell: (changes) => entry.client?.filesChanged(changes) ?? false,
+      flooded: () => entry.client?.filesFlooded(),
     });
     const patterns = watchedPatternsFor(config);
-    if (patterns.length > 0)
-      files.register(
-        null,
-        patterns.map((globPattern) => ({ globPattern })),
-      );
+    const ownWatchers = patterns?.map((globPattern) => ({ globPattern }));
+    if (ownWatchers) files.register(null, ownWatchers);
     const context = createProviderTrafficContext(config, rootPath, options, {
       isCurrent: () => !retire.signal.aborted,
       publishProviderState: (event) => this.publishProviderState(key, event),

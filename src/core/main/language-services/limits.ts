@@ -45,6 +45,8 @@ export const WATCHED_FILES_QUIET_MS = 200;
 export const WATCHED_FILES_WAIT_MS = 2000;
 /** What a server that has registered nothing yet may still ask for. */
 export const MAX_UNCLAIMED_CHANGES = 20_000;
+/** The system keeps some 16,000 events for a program, of which one changed file makes several. */
+export const FLOOD_OF_CHANGES = 1000;
 export const MAX_WATCHED_PATTERNS = 1000;
 export const MAX_OUTSIDE_WATCHES = 64;
 

@@ -12,6 +12,7 @@ import {
   BURST_PAUSE_MS,
   FOLDER_RENEWAL_FACTOR,
   FOLDER_RENEWAL_MS,
+  FOLDER_RENEWAL_WAIT_MS,
   MAX_LISTED_CHANGES,
   UNWATCHED_BELOW_FOLDERS,
 } from './limits.ts';
@@ -33,7 +34,7 @@ export interface FolderWatchPorts {
   readonly authorize: (folder: string) => string;
   readonly changed: (changes: FolderChanges) => void;
   readonly unavailable: (failure: WatchUnavailable) => void;
-  /** Gets every single change, however many there are; those that nobody saw come a moment later. */
+  /** Gets every single change. A flood of them, and what nobody saw happen, comes as one list a moment later. */
   readonly happened?: ((events: readonly FileEvent[]) => void) | undefined;
 }
 
@@ -42,12 +43,15 @@ interface FollowedFolder {
   /** Absent while the folder can't be followed. */
   subscription?: watcher.AsyncSubscription;
   canonical?: string;
-  /** Kept from when a subscription ends until the next one has begun. */
+  /** From when it was followed anew the last time. */
   known?: KnownTree | undefined;
+  begunAt?: number;
   /** How long it took to follow it. */
   effortMs?: number;
   /** Set while it waits to be followed anew. */
   renewal?: NodeJS.Timeout;
+  /** When the first reason for that came. */
+  renewalSince?: number;
 }
 
 /** Follows a window's folders with everything below them. */
@@ -76,7 +80,7 @@ export class FolderWatch {
       this.#folders.delete(folder);
       followed.presence.dispose();
       clearTimeout(followed.renewal);
-      await this.#end(followed);
+      await followed.subscription?.unsubscribe().catch(() => undefined);
       await followed.known?.dispose();
     }
     for (const folder of folders) {
@@ -93,16 +97,13 @@ export class FolderWatch {
     const start = performance.now();
     try {
       followed.canonical = this.#ports.authorize(folder);
-      followed.subscription = await this.#subscribe(folder, followed.canonical);
-      followed.effortMs = performance.now() - start;
+      followed.subscription = await this.#subscribe(folder, followed, followed.canonical);
+      followed.begunAt = performance.now();
+      followed.effortMs = followed.begunAt - start;
+      await this.#tellMissed(followed, followed.canonical);
     } catch (error) {
       this.#ports.unavailable({ path: folder, reason: isWatchLimit(error) ? 'too-many-roots' : 'unsupported' });
     }
-  }
-
-  async #end(followed: FollowedFolder): Promise<void> {
-    await followed.subscription?.unsubscribe().catch(() => undefined);
-    delete followed.subscription;
   }
 
   /** The folder went, came back, or is another one now: what followed the old one sees nothing of it. */
@@ -110,24 +111,20 @@ export class FolderWatch {
     this.#tail = this.#tail.then(async () => {
       const followed = this.#folders.get(folder);
       if (!followed) return;
-      const { subscription, canonical = folder } = followed;
-      if (this.#ports.happened && subscription)
-        followed.known ??= await KnownTree.of(canonical, OPTIONS).catch(() => undefined);
-      await this.#end(followed);
-      if (isThere) {
-        await this.#begin(folder, followed);
-        await this.#tellMissed(followed);
-      }
+      await followed.subscription?.unsubscribe().catch(() => undefined);
+      delete followed.subscription;
+      if (isThere) await this.#begin(folder, followed);
       this.#ports.changed({ path: folder, paths: [], bulk: true });
     });
   }
 
-  async #tellMissed(followed: FollowedFolder): Promise<void> {
-    const { known } = followed;
-    followed.known = undefined;
-    const missed = await known?.changes().catch(() => []);
-    await known?.dispose();
-    if (missed) this.#ports.happened?.(missed);
+  async #tellMissed(followed: FollowedFolder, canonical: string): Promise<void> {
+    if (!this.#ports.happened) return;
+    const before = followed.known;
+    const missed = await before?.changes().catch(() => []);
+    followed.known = await KnownTree.of(canonical, OPTIONS).catch(() => undefined);
+    await before?.dispose();
+    if (missed) this.#ports.happened(missed);
   }
 
   /**
@@ -151,19 +148,29 @@ export class FolderWatch {
     }
     const told = new Set(events.map((event) => event.path));
     const added = unseen.filter((each) => !told.has(each));
+    if (added.length === 0) return;
     this.#ports.happened?.(added.map((each) => ({ path: each, type: 'create' })));
     tell(added);
   }
 
   #renewLater(folder: string, followed: FollowedFolder): void {
-    const delay = Math.max(FOLDER_RENEWAL_MS, FOLDER_RENEWAL_FACTOR * (followed.effortMs ?? 0));
-    followed.renewal ??= setTimeout(() => {
+    const { effortMs = 0, begunAt = 0 } = followed;
+    const now = performance.now();
+    if (!followed.renewal) followed.renewalSince = now;
+    else if (now - followed.renewalSince! > FOLDER_RENEWAL_WAIT_MS) return;
+    clearTimeout(followed.renewal);
+    const delay = Math.max(FOLDER_RENEWAL_MS, begunAt + FOLDER_RENEWAL_FACTOR * effortMs - now);
+    followed.renewal = setTimeout(() => {
       delete followed.renewal;
       this.#replaced(folder, true);
     }, delay).unref();
   }
 
-  async #subscribe(folder: string, canonical: string): Promise<watcher.AsyncSubscription> {
+  async #subscribe(
+    folder: string,
+    followed: FollowedFolder,
+    canonical: string,
+  ): Promise<watcher.AsyncSubscription> {
     const asNamed = (changed: string): string => path.join(folder, path.relative(canonical, changed));
     let [burst, toldAt] = [0, 0];
     const tell = (changed: readonly string[]): void => {
@@ -174,6 +181,8 @@ export class FolderWatch {
       toldAt = now;
       const bulk = burst > MAX_LISTED_CHANGES;
       if (bulk) burst = 0;
+      // The system forgets what isn't fetched fast enough, and the library some of what comes while it tells.
+      if (bulk || followed.renewal) this.#renewLater(folder, followed);
       this.#ports.changed({ path: folder, paths: bulk ? [] : paths.map(asNamed), bulk });
     };
     return watcher.subscribe(
@@ -181,11 +190,11 @@ export class FolderWatch {
       (error, events) => {
         // The system lost count of the changes: everything may have changed.
         if (error !== null) {
-          this.#replaced(folder, true);
+          this.#renewLater(folder, followed);
           return;
         }
-        this.#ports.happened?.(events);
         tell(events.map((event) => event.path));
+        if (!followed.renewal || !followed.known) this.#ports.happened?.(events);
         void this.#completeArrivals(folder, events, tell);
       },
       OPTIONS,

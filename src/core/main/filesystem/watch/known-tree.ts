@@ -4,13 +4,15 @@ import path from 'node:path';
 
 import watcher from '@parcel/watcher';
 
+import { temporaryPrefix } from '../temporary-folders.ts';
+
 /** What happened to one entry, at its canonical path. */
 export interface FileEvent {
   readonly path: string;
   readonly type: 'create' | 'update' | 'delete';
 }
 
-/** What had been told of a folder, kept while nobody follows it, so that what changes meanwhile can be told too. */
+/** What a folder held at some moment, to tell later what changed since, also of what nobody saw happen. */
 export class KnownTree {
   readonly #canonical: string;
   readonly #options: watcher.Options;
@@ -22,9 +24,8 @@ export class KnownTree {
     this.#directory = directory;
   }
 
-  /** For a folder that is still followed with the same options. */
   static async of(canonical: string, options: watcher.Options): Promise<KnownTree> {
-    const known = new KnownTree(canonical, options, await mkdtemp(path.join(tmpdir(), 'vorn-watch-')));
+    const known = new KnownTree(canonical, options, await mkdtemp(path.join(tmpdir(), temporaryPrefix('watch'))));
     await watcher.writeSnapshot(canonical, known.#file, options);
     return known;
   }
@@ -33,7 +34,6 @@ export class KnownTree {
     return path.join(this.#directory, 'known');
   }
 
-  /** Once the folder is followed anew. */
   changes(): Promise<readonly FileEvent[]> {
     return watcher.getEventsSince(this.#canonical, this.#file, this.#options);
   }

@@ -1,5 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { join, relative, sep } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { isFilledText } from '#contracts/shared/lsp/protocol.ts';
 import { globToRegExp, type GlobMatcher } from '#core/shared/files/glob.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
@@ -7,6 +7,7 @@ import type { FileEvent } from '../../filesystem/watch/known-tree.ts';
 import { isInsideFsPath } from '../../platform/paths/comparable-path.ts';
 import { pathOfServerUri } from '../document-uri.ts';
 import {
+  FLOOD_OF_CHANGES,
   MAX_GLOB_CHARS,
   MAX_OUTSIDE_WATCHES,
   MAX_UNCLAIMED_CHANGES,
@@ -43,6 +44,7 @@ export interface WatchedFilesPorts {
   readonly clock: Clock;
   /** Answers false while the server can't be told yet. */
   readonly tell: (changes: readonly FileChange[]) => boolean;
+  readonly flooded: () => void;
 }
 
 /** The files on disk that a server wants to hear of, and what happened to them since it last did. */
@@ -105,6 +107,9 @@ export class WatchedFiles {
     const watchers = [...this.#registrations.values()].flatMap((registration) => registration.watchers);
     const wanted = [...this.#changes].filter(([path, type]) => watchers.some((one) => this.#wants(one, path, type)));
     const isTold = wanted.length > 0 && this.#ports.tell(wanted.map(([path, type]) => ({ path, type: KINDS[type] })));
+    // Of a package only the arrival is known, and it has some dozens of files.
+    const weights = this.#changes.keys().map((path) => (basename(dirname(path)) === 'node_modules' ? 20 : 1));
+    if (weights.reduce((sum, weight) => sum + weight, 0) > FLOOD_OF_CHANGES) this.#ports.flooded();
     if (isTold || this.#registrations.size > 0 || this.#changes.size > MAX_UNCLAIMED_CHANGES) this.#changes.clear();
   }
 

@@ -93,9 +93,12 @@ export function initializationOptionsFor(
   }
 }
 
-/** The files of which a server wants to hear without ever saying so: it leaves that to its client. */
-export function watchedPatternsFor({ id, extensions }: LanguageServerConfig): readonly string[] {
+/** The files of which a server wants to hear without ever saying so; nothing for one that says it by itself. */
+export function watchedPatternsFor({ id, extensions }: LanguageServerConfig): readonly string[] | undefined {
   switch (id) {
+    case TYPESCRIPT_LANGUAGE_SERVER_ID:
+    case HTML_LANGUAGE_SERVER_ID:
+      return [];
     case JSON_LANGUAGE_SERVER_ID:
     case YAML_LANGUAGE_SERVER_ID:
       return ['**/*.{json,jsonc,json5,yaml,yml}'];
@@ -104,7 +107,7 @@ export function watchedPatternsFor({ id, extensions }: LanguageServerConfig): re
     case ESLINT_LANGUAGE_SERVER_ID:
       return ['**/eslint.config.*', '**/.eslintrc*', '**/.eslintignore', '**/package.json'];
     default:
-      return [];
+      return undefined;
   }
 }
 
