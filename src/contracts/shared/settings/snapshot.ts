@@ -54,6 +54,8 @@ export interface SettingsSnapshot extends PreferenceSettings {
   readonly detectIndentation: boolean;
   readonly updateImportsOnRename: 'prompt' | 'always' | 'never';
   readonly allowExternalFiles: boolean;
+  /** Whether the project's own linter, build scripts, formatter and the like may run without being started. */
+  readonly allowProjectCode: boolean;
   readonly defaultEol: 'lf' | 'crlf';
   readonly localHistory: boolean;
   readonly localHistoryLimit: number;
@@ -70,6 +72,8 @@ export interface SettingsSnapshot extends PreferenceSettings {
   /** 'off', 'auto' (offers help unasked) or 'ask' (offers it on request). */
   readonly terminalAi: 'off' | 'ask' | 'auto';
   readonly 'ai.runtimeContext': 'ask' | 'always' | 'never';
+  /** The plugin that runs agents where several could; empty when none was chosen. */
+  readonly 'ai.agentPlugin': string;
   readonly 'workbench.webPreview': boolean;
   readonly 'ai.debug.anomalies': boolean;
   readonly 'ai.codeLens.facts': boolean;

@@ -39,6 +39,8 @@ export interface LanguageServerLaunch {
   /** The child's whole environment. */
   readonly env: Environment;
   readonly typescriptSdkPath?: string;
+  /** The person lets the project's own code run: servers then prefer the project's tools to the application's. */
+  readonly mayRunProjectCode?: boolean;
   /** For jdtls. */
   readonly initializationOptions?: Readonly<Record<string, unknown>>;
   /** Starts the process in place of `spawnLanguageServer`. */

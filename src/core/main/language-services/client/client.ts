@@ -1,5 +1,5 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import type { LspPosition } from '#contracts/shared/lsp/protocol.ts';
+import type { LspPosition, LspRange } from '#contracts/shared/lsp/protocol.ts';
 import { LSP_METHOD_NOT_FOUND, type LspDocumentEdit, type LspEditedText } from '#contracts/shared/lsp/records.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { documentEdit, type DocumentEdit } from '#core/shared/lsp/document-edit.ts';
@@ -86,6 +86,13 @@ export class LanguageServerClient {
     return this.#documents.get(comparableFsPath(filePath));
   }
 
+  /** What a server found in a version of a document, as it stands in the present one. */
+  carried(filePath: string, version: unknown, diagnostics: unknown): unknown {
+    const earlier =
+      Array.isArray(diagnostics) && typeof version === 'number' ? this.held(filePath)?.earlier : undefined;
+    return earlier ? earlier.carried(version as number, diagnostics as unknown[]) : diagnostics;
+  }
+
   /** Does nothing for a document that is held already. */
   open(filePath: string, languageId: string, text: string): void {
     if (this.held(filePath)) return;
@@ -111,7 +118,7 @@ export class LanguageServerClient {
   change(filePath: string, text: string): boolean {
     const held = this.held(filePath);
     if (held === undefined || held.text === text) return false;
-    this.#changeTo(filePath, held, text, documentEdit(text, held.text), () => fullDocumentChange(held.text, text));
+    this.#changeTo(filePath, held, text, documentEdit(held.text, text), () => fullDocumentChange(held.text, text));
     return true;
   }
 
@@ -120,11 +127,12 @@ export class LanguageServerClient {
     const held = this.held(filePath);
     if (held === undefined || held.text.length !== baseLength || start > end || end > baseLength) return false;
     if (held.text.slice(start, end) === text) return true;
-    const back = { start, end: start + text.length, text: held.text.slice(start, end) };
-    this.#changeTo(filePath, held, held.text.slice(0, start) + text + held.text.slice(end), back, () => {
-      const positions = new PositionReader(held.text);
-      return { range: { start: positions.at(start), end: positions.at(end) }, rangeLength: end - start, text };
-    });
+    const changed = held.text.slice(0, start) + text + held.text.slice(end);
+    this.#changeTo(filePath, held, changed, { start, end, text }, (range) => ({
+      range,
+      rangeLength: end - start,
+      text,
+    }));
     return true;
   }
 
@@ -219,13 +227,24 @@ export class LanguageServerClient {
     return this.connection.shutdown();
   }
 
-  #changeTo(filePath: string, held: HeldDocument, text: string, back: DocumentEdit, rangeChange: () => object): void {
-    const version = held.version + 1;
-    held.earlier.add(held.version, back);
-    this.#documents.set(comparableFsPath(filePath), { ...held, version, text, changed: ++this.#changes });
+  #changeTo(
+    filePath: string,
+    held: HeldDocument,
+    text: string,
+    { start, end, text: newText }: DocumentEdit,
+    changeOf: (range: LspRange) => object,
+  ): void {
+    const { version, earlier } = held;
+    const positions = new PositionReader(held.text);
+    const range = { start: positions.at(start), end: positions.at(end) };
+    const back = { start, end: start + newText.length, text: held.text.slice(start, end) };
+    earlier.add({ version, change: { range, newText }, back });
+    const next = { ...held, version: version + 1, text, changed: ++this.#changes };
+    this.#documents.set(comparableFsPath(filePath), next);
     if (this.#sync.change === 0) return;
-    const contentChanges = [this.#sync.change === 1 ? { text } : rangeChange()];
-    this.connection.notify('textDocument/didChange', { textDocument: { uri: held.uri, version }, contentChanges });
+    const contentChanges = [this.#sync.change === 1 ? { text } : changeOf(range)];
+    const textDocument = { uri: held.uri, version: next.version };
+    this.connection.notify('textDocument/didChange', { textDocument, contentChanges });
   }
 }
 

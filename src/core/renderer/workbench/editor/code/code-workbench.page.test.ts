@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import { LSP_METHOD_NOT_FOUND, type LspDiagnostic } from '#contracts/shared/lsp/records.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
-import type { EditorHandle, TextMark } from '../contract.ts';
+import { diagnosticRanges, type EditorHandle, type TextMark } from '../contract.ts';
 import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
 import { editorDiagnosticsField } from '../diagnostics/editor-diagnostics.ts';
 import type { CodeDebugging } from './contract.ts';
@@ -53,6 +53,8 @@ test('findings land where their text is now, also when another provider publishe
   editor.view.dispatch({ changes: { from: 0, insert: '>> ' } });
   await expect.poll(() => new Set(marked(editor))).toEqual(new Set(['two']));
   editor.view.dispatch({ changes: { from: 0, insert: '!' } });
+  const [shown] = editor.view.state.field(editorDiagnosticsField);
+  expect(editor.view.state.facet(diagnosticRanges)?.placeOf(shown!.diagnostic)).toBe('!>> one '.length);
   publish(FILE, [problem(4, 7)], 'lint');
   await expect.poll(() => new Set(marked(editor))).toEqual(new Set(['one', 'two']));
   const [forServer] = await readLspDiagnosticsAt(editor.view, 9, () => true);

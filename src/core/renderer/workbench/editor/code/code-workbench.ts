@@ -8,6 +8,7 @@ import { isServerProvider } from '../../../model/diagnostics/file-entry.ts';
 import { LanguageServerInstalls } from '../../../model/symbols/server-installs.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
+import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
 import type { EditorHandle, NavigationMethod, TextMark } from '../contract.ts';
 import { diagnosticGutter } from '../diagnostics/diagnostic-gutter.ts';
 import { FORMAT_ON_SAVE_WAIT_MS } from '../language-services/limits.ts';
@@ -47,7 +48,7 @@ export class CodeWorkbenchController {
       runReferencesCommand: (...values) => this.run(({ navigation }) => navigation.runReferencesCommand(...values)),
       typeHierarchyAvailable: (tabId) => this.#services?.navigation.typeHierarchyAvailable(tabId) ?? false,
     });
-    this.#notices = new InstallNotices(ports.notify);
+    this.#notices = new InstallNotices(ports.notify, () => this.#permitProjectCode());
   }
 
   /** Listens to the servers, the store and the breakpoints. Answers what ends that. */
@@ -268,6 +269,12 @@ export class CodeWorkbenchController {
   #followBreakpoints({ debugging }: CodeNeighbours): void {
     if (debugging)
       this.#subscriptions?.push(debugging.onBreakpointsChanged((path) => this.refreshBreakpointGutters(path)));
+  }
+
+  #permitProjectCode(): NoticeAction | undefined {
+    // The servers start anew with the setting, but it stays as it is where only an added folder lacks the permission.
+    const isOfAddedFolder = this.context.settings().allowProjectCode;
+    return this.context.projectCodeAction(() => isOfAddedFolder && this.restart());
   }
 
   #installProgressed(progress: LspInstallProgress): void {

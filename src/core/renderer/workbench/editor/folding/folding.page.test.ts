@@ -121,7 +121,9 @@ it('tells what a fold hides, and keeps that true', async () => {
   let severity: DiagnosticSeverity = 'warning';
   const editor = openTestEditor({
     doc: '//#region\n1\n2\n//#endregion\n',
-    languageExtensions: [diagnosticRanges.compute(['doc'], () => ({ severity: () => severity }))],
+    languageExtensions: [
+      diagnosticRanges.compute(['doc'], () => ({ severity: () => severity, placeOf: () => undefined })),
+    ],
   });
   foldAll(editor.view);
   const placeholder = editor.view.contentDOM.querySelector<HTMLElement>('.cm-fold-summary')!;

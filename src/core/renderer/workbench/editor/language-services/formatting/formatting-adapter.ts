@@ -18,7 +18,10 @@ import {
   STALE,
 } from './formatting-workflow.ts';
 
-type Ports = Pick<CodeContext, 'host' | 'resolve' | 'workspaceFolders' | 'settings' | 'languageServers' | 'notify'>;
+type Ports = Pick<
+  CodeContext,
+  'host' | 'resolve' | 'workspaceFolders' | 'settings' | 'languageServers' | 'notify' | 'projectCodeAction'
+>;
 
 interface WorkspaceDocument {
   readonly workspaceRoot: string;
@@ -35,6 +38,8 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
   #providerGeneration = 0;
   #highestGeneration = 0;
   #formatRevision = 0;
+  /** Whether the person was told what runs only with their permission. */
+  #hasAsked = false;
 
   constructor(ports: Ports, requests: Pick<LanguageRequester, 'documentContext' | 'outcome'>) {
     this.#ports = ports;
@@ -52,7 +57,13 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
       if (!silent) this.#ports.notify(message, isError);
     };
     const fail = (failure: Pick<FormatFailure, 'reason' | 'file'>): false => {
-      tell(t('language.formatFailed', { reason: describe(failure) }), true);
+      const message = t('language.formatFailed', { reason: describe(failure) });
+      if (failure.reason !== 'project-code') tell(message, true);
+      // Otherwise a person who saves would never hear why nothing is formatted; but not at each save.
+      else if (!silent || !this.#hasAsked) {
+        this.#hasAsked = true;
+        this.#ports.notify(message, true, this.#ports.projectCodeAction());
+      }
       return false;
     };
     if (state.readOnly) return fail({ reason: 'read-only' });
@@ -98,6 +109,7 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
   }
 
   reset(): void {
+    this.#hasAsked = false;
     this.#providerGeneration = ++this.#highestGeneration;
     this.#generations.clear();
   }
