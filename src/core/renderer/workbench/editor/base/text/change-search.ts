@@ -198,10 +198,17 @@ function commonTexts(left: readonly string[], right: readonly string[]): Int32Ar
 }
 
 function indexesOf(texts: readonly string[], isWanted: (text: string) => boolean): readonly number[] {
-  return texts.keys().filter((index) => isWanted(texts[index]!)).toArray();
+  return texts
+    .keys()
+    .filter((index) => isWanted(texts[index]!))
+    .toArray();
 }
 
-function numbersOf(texts: readonly string[], indexes: readonly number[], numbers: ReadonlyMap<string, number>): Int32Array {
+function numbersOf(
+  texts: readonly string[],
+  indexes: readonly number[],
+  numbers: ReadonlyMap<string, number>,
+): Int32Array {
   return Int32Array.from(indexes, (index) => numbers.get(texts[index]!)!);
 }
 
