@@ -21,6 +21,8 @@ export interface StoredSession extends SessionSnapshot {
   readonly tabs: readonly StoredTab[];
   /** The tabs' files that a person picked by name, perhaps outside the project: the window may use them again. */
   readonly pickedFiles?: readonly string[];
+  /** By the record of a plugin's tab that holds text: the window whose it is, or was. */
+  readonly pluginOwners?: Readonly<Record<string, string>>;
 }
 
 /** Deeper splits than anybody makes; a damaged file must not exhaust the stack. */
@@ -87,7 +89,7 @@ function sanitizePanels(value: unknown): SessionPanels | null {
  */
 export function sanitizeSession(value: unknown): StoredSession | null {
   if (!isRecord(value) || value['version'] !== 1 || !Array.isArray(value['tabs'])) return null;
-  const { savedAt, folders, tabs, activeGroup, emptyGroups, pickedFiles } = value;
+  const { savedAt, folders, tabs, activeGroup, emptyGroups, pickedFiles, pluginOwners } = value;
   const sound = tabs.map(sanitizeTab).filter((tab) => tab !== null);
   const layout = sanitizeLayout(value['layout']);
   const panels = sanitizePanels(value['panels']);
@@ -105,6 +107,9 @@ export function sanitizeSession(value: unknown): StoredSession | null {
     ...sanitizeOwnedLists(value),
     ...(Array.isArray(pickedFiles)
       ? { pickedFiles: pickedFiles.filter((file) => typeof file === 'string').slice(0, MAX_PICKED_FILES) }
+      : {}),
+    ...(isRecord(pluginOwners) && Object.values(pluginOwners).every((owner) => typeof owner === 'string')
+      ? { pluginOwners: pluginOwners as Record<string, string> }
       : {}),
   };
 }
