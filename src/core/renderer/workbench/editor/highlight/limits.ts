@@ -25,6 +25,12 @@ export const PARSE_IDLE_TIMEOUT_MS = 100;
 /** Part of a line that a grammar reads in one go, when it reads line by line. */
 export const GRAMMAR_LINE_UNITS = 5_000;
 
+/** Part of a string or a name that any other grammar reads in one go. */
+export const GRAMMAR_WORD_UNITS = 100_000;
+
+/** New text after which such a grammar makes a tree of what it has read. */
+export const GRAMMAR_PART_UNITS = 300_000;
+
 /** Rules of a grammar inside each other, such as brackets; what is nested deeper is read as if it were closed. */
 export const GRAMMAR_DEPTH = 1_000;
 
