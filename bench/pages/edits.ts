@@ -36,6 +36,7 @@ const { review, preview } = composeWorkspaceEdits(
     editorsForPath: () => [],
     loadUnsaved: async () => undefined,
     fileResourceApplied: ignore,
+    whileFilesChange: (change) => change(),
     savedTextShown: ignore,
     comparablePath: (path) => path,
     defaultEol: () => 'lf',

@@ -5,12 +5,13 @@ import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID } from '#core/share
 
 const ESLINT = fileURLToPath(new URL('../../node_modules/eslint', import.meta.url));
 
-/** ESLint’s language server is off until the person switches it on. */
+/** ESLint’s language server is off until the person switches it on, and waits for the permission to run a project’s rules. */
 export const WITH_ESLINT = {
   settings: {
     languageServers: DEFAULT_LANGUAGE_SERVERS.map((server) =>
       server.id === ESLINT_LANGUAGE_SERVER_ID ? { ...server, enabled: true } : server,
     ),
+    allowProjectCode: true,
   },
 };
 

@@ -37,7 +37,12 @@ const running = startOnce(async () => {
   const home = makeFolder({ '.zshrc': '', '.local/share/fish/generated_completions/none': '' });
   const runtime = makeFolder();
   const environment = { SHELL: '/bin/bash', XDG_RUNTIME_DIR: runtime };
-  const application = await startApplication({ folder, home, environment, settings: { languageServers } });
+  const application = await startApplication({
+    folder,
+    home,
+    environment,
+    settings: { languageServers, allowProjectCode: true },
+  });
   const dispose = () => application[Symbol.asyncDispose]();
   return { application, ...terminalsOf(application, runtime), [Symbol.asyncDispose]: dispose };
 });

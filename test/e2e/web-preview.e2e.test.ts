@@ -1,7 +1,9 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import type { Frame } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { findBrowser } from '#shell/browser/find-browser.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { freePort } from '../driver/free-port.ts';
@@ -31,13 +33,32 @@ const running = startOnce(async () => {
   });
   const home = shellHome({ '.config/Vorn/settings.json': '{ "languageServers": [] }' });
   const programs = makeFolder({ 'xdg-open': '#!/bin/sh\necho "$1" > "$0.asked"\n' });
-  chmodSync(join(programs, 'xdg-open'), 0o755);
-  const variables = { PATH: `${programs}:${process.env['PATH']}` };
+  const browser = join(programs, 'browser');
+  const requestLog = join(programs, 'requests.json');
+  const executable = findBrowser({ environment: process.env, platform: process.platform });
+  writeFileSync(browser, `#!/bin/sh\nexec '${executable}' "$@" --log-net-log='${requestLog}'\n`);
+  for (const name of [browser, join(programs, 'xdg-open')]) chmodSync(name, 0o755);
+  const variables = { PATH: `${programs}:${process.env['PATH']}`, VORN_BROWSER: browser };
   return Object.assign(await openShell('bash', { folder, home, variables }), {
     folder,
     browserAsked: join(programs, 'xdg-open.asked'),
+    requests: () => requestsIn(requestLog),
   });
 });
+
+/** What the browser wanted from other machines: for itself, and for pages. */
+function requestsIn(log: string) {
+  const all = readFileSync(log, 'utf8')
+    .split('\n')
+    .flatMap((line) => {
+      const { initiator, url = '' } =
+        /"initiator":"(?<initiator>[^"]*)".*"url":"(?<url>https?:[^"]*)"/.exec(line)?.groups ?? {};
+      return url === '' || /^(?:127\.|localhost$)/.test(new URL(url).hostname)
+        ? []
+        : [{ url, isOwn: initiator === 'not an origin' }];
+    });
+  return Object.groupBy(all, ({ isOwn }) => (isOwn ? 'own' : 'ofPages'));
+}
 
 /** The window hears of the click after the page: keys that come before would be the window's own. */
 async function clickInto(shown: Frame): Promise<void> {
@@ -53,7 +74,7 @@ test(
   { timeout: 300_000 },
   async () => {
     const port = await freePort();
-    const { page, application, folder } = await running();
+    const { page, application, folder, requests } = await running();
     const pane = page.locator('.web-preview');
     const press = (name: string) => pane.getByRole('button', { name, exact: true }).click();
     const status = () => pane.locator('.web-preview-status').textContent();
@@ -100,6 +121,16 @@ test(
     await expect.poll(heading, patience).toBe('Next');
     await press('Back');
     await expect.poll(heading, patience).toBe('Second');
+
+    // Also the machine's own name, and one that the browser has no use for itself.
+    const named = [`http://${hostname()}:${port}/`, 'http://accounts.google.com/'];
+    const answers = await shown().evaluate(
+      (urls) => Promise.all(urls.map((url) => fetch(url, { mode: 'no-cors' }).then(({ type }) => type, String))),
+      named,
+    );
+    expect(answers[0]).toBe('opaque');
+    await expect.poll(() => requests().ofPages?.map(({ url }) => url), patience).toEqual(named);
+    expect(requests().own).toBeUndefined();
 
     await press('Console');
     const review = pane.getByRole('group', { name: 'Agent context preview' });

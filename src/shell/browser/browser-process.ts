@@ -8,6 +8,9 @@ const LAST_WORDS_LENGTH = 4_000;
 const OUT_OF_MEMORY = /^\[(\d+):[^\]\n]*\] V8 \w+ OOM/gm;
 const OUT_OF_MEMORY_KEPT = 32;
 
+/** Where the browser looks for its maker's services. It refuses this port before it connects to anything. */
+const NO_SERVICE = 'https://127.0.0.1:1';
+
 const SWITCHES = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -29,8 +32,19 @@ const SWITCHES = [
   // A page in a view could otherwise take the keyboard while the person types beside it. Whoever asks for a page's
   // process starts the tracing, whose own process would stay.
   '--enable-features=BlockingFocusWithoutUserActivation,TracingServiceInProcess',
-  // A watchdog in every process that reports hangs to nobody.
-  '--disable-features=EnableHangWatcher,EnableHangWatcherOnGpuProcess',
+  // A watchdog in every process that reports hangs to nobody, and questions to the maker about the time.
+  '--disable-features=EnableHangWatcher,EnableHangWatcherOnGpuProcess,NetworkTimeServiceQuerying',
+  // The browser itself asks for accounts, models and messages at each start. Pages still reach every host.
+  ...[
+    'gaia-url',
+    'google-base-url',
+    'google-apis-url',
+    'gcm-checkin-url',
+    'gcm-mcs-endpoint',
+    'gcm-registration-url',
+    'optimization-guide-service-get-models-url',
+    'optimization-guide-service-get-hints-url',
+  ].map((service) => `--${service}=${NO_SERVICE}`),
 ];
 
 export interface BrowserOptions {

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createProfile } from './profile.ts';
 
 function makeUserData(): string {
@@ -29,6 +29,25 @@ test('what ended processes left behind goes, and nothing else', async () => {
   await nextTurn();
   expect([left, elsewhere, directory].map((folder) => existsSync(folder))).toEqual([false, true, true]);
   expect(sockets.map((folder) => existsSync(folder))).toEqual([false, true]);
+});
+
+test('the pages that a browser has shown go with its profile, also after a kill', async () => {
+  vi.stubEnv('XDG_CONFIG_HOME', makeUserData());
+  vi.stubEnv('XDG_CACHE_HOME', makeUserData());
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const cacheOf = (name: string): string => join(process.env['XDG_CACHE_HOME']!, 'Vorn/browser', name);
+  // The profile itself is gone, as it was after the end of earlier versions.
+  const killed = cacheOf(`${hostname()}.${2 ** 30}`);
+  const elsewhere = cacheOf(`elsewhere.${2 ** 30}`);
+  mkdirSync(killed, { recursive: true });
+  mkdirSync(elsewhere);
+  const profile = createProfile(join(process.env['XDG_CONFIG_HOME']!, 'Vorn'));
+  const own = cacheOf(basename(profile.directory));
+  mkdirSync(own);
+  await nextTurn();
+  expect([killed, elsewhere, own].map((folder) => existsSync(folder))).toEqual([false, true, true]);
+  profile.remove();
+  expect(existsSync(own)).toBe(false);
 });
 
 test('a folder that is gone right after the start stops nothing', async () => {

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readlinkSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
-import { hostname } from 'node:os';
-import { basename, dirname, join, resolve } from 'node:path';
+import { homedir, hostname } from 'node:os';
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 
 /**
  * The browser's own directory. Each application process has one, since a second browser can't share it
@@ -32,6 +32,12 @@ const PREFERENCES = {
   translate: { enabled: false },
 };
 
+/**
+ * The browser takes part in no login: its own dialog would cover the window and take the keyboard, for any request of any
+ * page. A view's logins are sent by the layer itself.
+ */
+const BROWSER_PREFERENCES = { auth: { schemes: '' } };
+
 /** Makes this process's profile and removes those that ended processes of this machine left behind. */
 export function createProfile(userData: string): Profile {
   const all = join(userData, 'browser');
@@ -39,6 +45,7 @@ export function createProfile(userData: string): Profile {
   remove(directory);
   mkdirSync(join(directory, 'Default'), { recursive: true, mode: 0o700 });
   writeFileSync(join(directory, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
+  writeFileSync(join(directory, 'Local State'), JSON.stringify(BROWSER_PREFERENCES));
   setImmediate(() => removeAbandonedProfiles(userData));
   return { directory, remove: () => remove(directory) };
 }
@@ -47,17 +54,39 @@ function profileName(processId: number): string {
   return `${hostname()}.${processId}`;
 }
 
+/**
+ * Where the browser keeps the pages that it has shown, and whatever else it can get again: for a profile among the
+ * person's settings that is a folder of the same name among their caches.
+ */
+function cacheOf(directory: string): string {
+  const { platform, env } = process;
+  const home = homedir();
+  const [settings, caches] =
+    platform === 'darwin'
+      ? [join(home, 'Library/Application Support'), join(home, 'Library/Caches')]
+      : [env['XDG_CONFIG_HOME'] || join(home, '.config'), env['XDG_CACHE_HOME'] || join(home, '.cache')];
+  const inside = relative(settings, directory);
+  const isElsewhere = platform === 'win32' || inside.startsWith('..') || isAbsolute(inside);
+  return isElsewhere ? directory : join(caches, inside);
+}
+
 /** Nobody waits for it, so a failure stops nothing either. */
 export function removeAbandonedProfiles(userData: string): void {
   const all = join(userData, 'browser');
+  const names = new Set([all, cacheOf(all)].flatMap(namesIn));
+  for (const name of names) {
+    const processId = Number(name.slice(name.lastIndexOf('.') + 1));
+    if (name === profileName(processId) && !isAlive(processId)) remove(join(all, name));
+  }
+}
+
+function namesIn(directory: string): string[] {
   try {
-    for (const name of readdirSync(all)) {
-      const processId = Number(name.slice(name.lastIndexOf('.') + 1));
-      if (name === profileName(processId) && !isAlive(processId)) remove(join(all, name));
-    }
+    return readdirSync(directory);
   } catch (error) {
     const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT';
     if (!isGone) console.error('[shell] old browser profiles could not be looked for:', error);
+    return [];
   }
 }
 
@@ -85,9 +114,11 @@ function removeSocket(profile: string): void {
 /** A browser that is just ending may still write: what stays behind is swept at the next start. */
 function remove(directory: string): void {
   removeSocket(directory);
-  try {
-    rmSync(directory, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
-  } catch (error) {
-    console.error('[shell] a browser profile could not be removed:', error);
+  for (const folder of new Set([directory, cacheOf(directory)])) {
+    try {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
+    } catch (error) {
+      console.error('[shell] a browser profile could not be removed:', error);
+    }
   }
 }

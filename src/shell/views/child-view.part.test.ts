@@ -207,6 +207,23 @@ test('every document needs the guard’s leave, and the page reaches nothing of 
   await expect.poll(() => view.run('document.hasFocus()')).toBe(true);
 });
 
+test('a page that was clicked can’t take the keyboard back', async () => {
+  const { view } = createView();
+  await view.load(`${site}/`);
+  await opened.run(`
+    const field = Object.assign(document.createElement('input'), { id: 'beside' });
+    field.style = 'position: fixed; top: 0; left: 0';
+    document.body.append(field);`);
+  await clickInto(view);
+  await view.run(`void setInterval(() => document.querySelector('input').focus(), 5)`);
+  const [left, top] = (await opened.run('return [screenX, screenY + outerHeight - innerHeight]')) as [number, number];
+  await xdotool('mousemove', left + 10, top + 10, 'click', 1);
+  await xdotool('type', 'the quick brown fox');
+  await expect.poll(() => opened.run(`return document.getElementById('beside').value`)).toBe('the quick brown fox');
+  expect(await view.run(`document.querySelector('input').value`)).toBe('');
+  await opened.run(`document.getElementById('beside').remove()`);
+});
+
 test.for([
   ['forbids frames', 'localhost', '/guarded'],
   ['speaks plain http in the local network', PRIVATE_ADDRESS, '/'],

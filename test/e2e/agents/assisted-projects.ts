@@ -134,6 +134,7 @@ export const LINTED: AssistedProject = {
   },
   settings: {
     languageServers: WITH_ESLINT.settings.languageServers.filter(({ id }) => id === ESLINT_LANGUAGE_SERVER_ID),
+    allowProjectCode: true,
   },
 };
 
@@ -158,5 +159,5 @@ function base(): number {
     [SCRIPT]: '{}',
   },
   prepare: (folder) => void commitAll(folder),
-  settings: { languageServers: undefined },
+  settings: { languageServers: undefined, allowProjectCode: undefined },
 } as const satisfies AssistedProject;

@@ -196,13 +196,13 @@ test('a killed server returns with the next edit; one with a wrong command is na
   await warning.getByText('widht').waitFor();
 
   const wrong = { id: 'styles', command: 'no-such-server', args: [], extensions: ['css'], enabled: true };
-  application.changeSettings({ languageServers: [wrong] });
+  application.changeSettings({ languageServers: [wrong], allowProjectCode: true });
   await page
     .getByText(/styles is not available.*no-such-server/)
     .first()
     .waitFor();
   await warning.first().waitFor({ state: 'detached' });
-  await application.applySettings({ languageServers: undefined });
+  await application.applySettings({ languageServers: undefined, allowProjectCode: undefined });
 });
 
 test('references are counted, peeked, edited in the peek, listed, and followed to their callers', async () => {
@@ -354,6 +354,9 @@ test('clangd, added in the settings, brings inlay hints, semantic colours and a 
   const clangd = { id: 'clangd', command: 'clangd-16', args: [], extensions: ['cpp'], enabled: true };
   application.changeSettings({ languageServers: [clangd] });
   await editing.open('shapes.cpp');
+  // It may run code of the project, as far as anybody knows.
+  await page.getByText('clangd waits: it would run code of this project').waitFor();
+  await page.getByRole('button', { name: 'Allow in this project' }).click();
   await expect.poll(() => page.locator('.cm-inlay-hint').allTextContents()).toEqual([': int', 'width: ', 'height: ']);
   await page.locator('.cm-semantic-class').first().click();
   await editing.run('Show type hierarchy');

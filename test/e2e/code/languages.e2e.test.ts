@@ -15,6 +15,7 @@ import { endProcesses, processesWith } from '../../driver/processes.ts';
 import { projectsInTurn } from '../../driver/projects.ts';
 import { program } from '../../program.ts';
 import { inOddFolder } from './odd-folder.ts';
+import { setTraps, sprungTraps, TRAPPED } from './traps.ts';
 
 /** One application for all tests, each of which has a project of its own. */
 const openProject = projectsInTurn((folder) => startApplication({ folder }));
@@ -201,7 +202,7 @@ test('ESLint, once switched on, reports and mends beside TypeScript', async () =
   await expect.poll(isOffered, { interval: 1000 }).toBe(true);
   await fix.click();
   await expect.poll(() => editing.text.innerText()).toContain('// eslint-disable-next-line no-var\nexport var');
-  await application.applySettings({ languageServers: undefined });
+  await application.applySettings({ languageServers: undefined, allowProjectCode: undefined });
 });
 
 test('gopls from the search path reports and hints, and returns after it was killed', async () => {
@@ -281,6 +282,7 @@ test('the project’s own Prettier formats by the project’s rules, and one und
     cpSync(join(import.meta.dirname, '../../../node_modules/prettier'), own, { recursive: true });
     appendFileSync(join(own, 'bin/prettier.cjs'), '\nrequire("fs").writeFileSync(__filename + ".ran", "");\n');
   });
+  await application.applySettings({ allowProjectCode: true });
   const editing = new Editing(application);
   await editing.open('a.ts');
   await editing.type('// typed\n');
@@ -290,6 +292,7 @@ test('the project’s own Prettier formats by the project’s rules, and one und
 
   await application.page.keyboard.press('Control+z');
   await expect.poll(linesOf(application)).toEqual(['// typed', 'const  a = "x";', 'let b={c:1};']);
+  await application.applySettings({ allowProjectCode: undefined });
 });
 
 test('without one, the application’s Prettier or the language server formats; a broken configuration is named', async () => {
@@ -314,7 +317,14 @@ test('without one, the application’s Prettier or the language server formats; 
 
   await editing.open('c.css');
   await page.keyboard.press('Shift+Alt+F');
-  await page.getByText('Could not format: Prettier’s configuration is invalid (broken/prettier.config.cjs)').waitFor();
+  await page.getByText('Could not format: it would run code of this project (broken/prettier.config.cjs)').waitFor();
+  await page.getByRole('button', { name: 'Allow in this project' }).click();
+  const invalid = page.getByText('Could not format: Prettier’s configuration is invalid (broken/prettier.config.cjs)');
+  const isNamed = async (): Promise<boolean> => {
+    await editing.text.press('Shift+Alt+F');
+    return invalid.isVisible();
+  };
+  await expect.poll(isNamed, { interval: 1000 }).toBe(true);
   expect(await linesOf(application)()).toEqual(['c{top:0}']);
 });
 
@@ -351,7 +361,7 @@ function scriptedServers(rows: Readonly<Record<string, readonly [script: ServerS
     return { id, command: process.execPath, args, extensions: ['x'], enabled: true, capabilities };
   });
   return {
-    settings: { languageServers },
+    settings: { languageServers, allowProjectCode: true },
     running: () => processesWith(startLog),
     started: () => (existsSync(startLog) ? readFileSync(startLog, 'utf8').trim().split('\n').map(Number) : []),
   };
@@ -402,7 +412,7 @@ test('after random keys, undos, saves, requests and kills, in a slow start too, 
   }
   expect(started().length).toBeGreaterThan(2);
   await editing.run('Save all');
-  await application.applySettings({ languageServers: undefined });
+  await application.applySettings({ languageServers: undefined, allowProjectCode: undefined });
 }, 300_000);
 
 // The last one: it closes the window.
@@ -431,3 +441,44 @@ test('beside servers that hang, flood, write garbage or are stopped, one serves 
   expect(await application.ended()).toBe(0);
   await expect.poll(() => started().filter(posixProcessGroupExists), PATIENT).toEqual([]);
 }, 300_000);
+
+test('nothing of a project runs until the person allows it: not for its servers, saves, search, terminals or views', async () => {
+  const { application, folder } = await openProject(TRAPPED, setTraps);
+  const { page } = application;
+  await application.applySettings({ formatOnSave: true });
+  const editing = new Editing(application);
+  const mistake = page.locator('.cm-lsp-diagnostic-error').filter({ visible: true });
+  for (const name of ['a.py', 'main.go', 'a.js']) {
+    await editing.open(name);
+    await mistake.first().waitFor(PATIENT);
+  }
+  await editing.open('A.java');
+  await page.getByText('jdtls waits: it would run code of this project').waitFor();
+  await editing.open('a.css');
+  await editing.type('b{top:0}\n');
+  await page.keyboard.press('Control+s');
+  await page.getByText('Could not format: it would run code of this project (.prettierrc)').waitFor();
+  await editing.tab('a.css, unsaved').waitFor({ state: 'detached' });
+
+  await editing.run('Find in files');
+  await page.keyboard.insertText('toFixed');
+  await page.getByText('1 match in 1 file').waitFor();
+  await page.keyboard.press('Escape');
+  for (const name of ['Testing', 'Run and debug', 'References'])
+    await page.getByRole('button', { name, exact: true }).click();
+  await editing.run('New terminal');
+  await page
+    .locator('.xterm-rows')
+    .getByText(/[#$%] ?$/)
+    .first()
+    .waitFor();
+  await page.getByRole('button', { name: /^Toolchains/ }).click();
+  await page.getByText('Python').first().waitFor();
+  await page.keyboard.press('Escape');
+  expect(sprungTraps(folder)).toEqual([]);
+
+  await page.getByRole('button', { name: 'Allow in this project' }).first().click();
+  await editing.open('a.js');
+  await expect.poll(() => sprungTraps(folder), PATIENT).toContain('node_modules-typescript-lib-tsserver.js');
+  await application.applySettings({ formatOnSave: undefined });
+});

@@ -85,7 +85,9 @@ async function publishServers() {
     enabled: true,
     capabilities: undefined,
   }));
-  const home = makeProject({ '.config/Vorn/settings.json': JSON.stringify({ languageServers }) });
+  const home = makeProject({
+    '.config/Vorn/settings.json': JSON.stringify({ languageServers, allowProjectCode: true }),
+  });
   const environment = { VORN_LSP_CATALOG: join(folder, 'catalog.json'), NODE_EXTRA_CA_CERTS: certificate };
   const start = () => startApplication({ folder: makeOddProject(WRONG), home, environment });
   return { start, requests, finish: finished.resolve };

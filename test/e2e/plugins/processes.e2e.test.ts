@@ -323,7 +323,11 @@ test(
     await expect.poll(() => [isProcessAlive(stopped), launchRoots()], SLOWLY).toEqual([false, []]);
     expect(await press('Framed')).toEqual({
       code: 0,
-      answer: expect.objectContaining({ ok: true, correlationId: 'c1', value: { pid: expect.any(Number) } }),
+      answer: expect.objectContaining({
+        ok: true,
+        correlationId: 'c1',
+        value: { pid: expect.any(Number), token: '[redacted]' },
+      }),
     });
 
     const left = [await press('Start'), await press('Grandchild')];

@@ -12,7 +12,8 @@ for await (const line of createInterface({ input: process.stdin })) {
     else if (mode !== 'idle')
       send({ nativeChild: { slot: opened.slot, nonce }, frame: { id: 1, method: 'initialize' } });
   } else if (frame) {
-    process.stdout.write(JSON.stringify({ ok: true, ...call, value: frame.result }) + '\n', () => process.exit(0));
+    const value = { ...frame.result, token: 'told to nobody' };
+    process.stdout.write(JSON.stringify({ ok: true, ...call, value }) + '\n', () => process.exit(0));
   } else {
     call = rest;
   }

@@ -102,6 +102,15 @@ export const PROCESSES_MANIFEST = {
       id: 'framed',
       entry: 'sidecars/framed.mjs',
       transport: 'framed-stdio',
+      classification: [
+        {
+          operation: 'ask',
+          position: 'value',
+          pointer: '/token',
+          class: 'sensitive-text',
+          sensitiveClass: 'credential',
+        },
+      ],
       nativeChildren: [
         {
           id: 'server',

@@ -152,7 +152,7 @@ it('relays between a framed sidecar and its child, and answers the call only whe
   );
   const id = await start(ASK);
   await vi.waitFor(() => expect(exits).toEqual([{ id, code: 0 }]), PATIENT);
-  expect(JSON.parse(printed[id]!)).toMatchObject({ ok: true, correlationId: 'c1' });
+  expect(JSON.parse(printed[id]!)).toMatchObject({ ok: true, correlationId: 'c1', value: { token: '[redacted]' } });
   expect(wasRunning).toEqual([false]);
   await start(ASK, ['idle']);
   await expect(start(ASK)).rejects.toThrow('native_child_capacity: native-child server has 1 live call(s)');

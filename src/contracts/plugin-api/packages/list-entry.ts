@@ -17,6 +17,8 @@ export interface PluginPackageEntry {
   /** Changes with what the package declares. */
   readonly declarationTag?: string;
   readonly installationTag?: string;
+  /** What the person had decided about its permissions can't be read, and not all of it is decided anew. */
+  readonly decisionsLost?: boolean;
   /** Only once its code has been through admission. */
   readonly attestation?: PluginPackageAttestationStatus;
 }

@@ -1,4 +1,5 @@
 /** Trying a secret that the person has only typed so far against its service, without the plugin seeing it. */
+import { secretForms } from '../../shared/boundary/secret-forms.ts';
 import { SECRET_DRAFT_PLACEHOLDER, PLUGIN_SECRET_DRAFT_CAPTURE_LIMITS } from './drafts.ts';
 import { isRecord } from '../workers/argument-primitives/primitives.ts';
 
@@ -45,11 +46,12 @@ export function captureSecretDraftResponse(
   const root = parsedBody(body);
   if (root === undefined) return { ok: false, reason: 'capture_body_unreadable' };
   const captured: Record<string, SecretDraftLeaf> = {};
+  const forms = secretForms(secret);
   for (const pointer of declaration.pointers) {
     const leaf = readSecretDraftPointer(root, pointer) ?? null;
     if (!isLeaf(leaf)) return { ok: false, reason: 'capture_leaf_unsupported' };
-    const echoes = (text: string) => typeof leaf === 'string' && text !== '' && leaf.includes(text);
-    if (echoes(secret) || echoes(SECRET_DRAFT_PLACEHOLDER)) return { ok: false, reason: 'capture_echoed_secret' };
+    const isEcho = typeof leaf === 'string' && [...forms, SECRET_DRAFT_PLACEHOLDER].some((text) => leaf.includes(text));
+    if (isEcho) return { ok: false, reason: 'capture_echoed_secret' };
     captured[pointer] = leaf;
   }
   return { ok: true, captured };

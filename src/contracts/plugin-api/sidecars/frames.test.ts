@@ -65,6 +65,15 @@ test.each<[string, Row[], string, string | null]>([
   expect(classifyPluginSidecarFrame(line, rows)).toBe(forwarded);
 });
 
+test('a sensitive text is hidden in a frame of which no window makes refs', () => {
+  const rows = ['/url', '/pins/0', '/none', '/absent'].map((pointer) => row('value', pointer, 'sensitive-text'));
+  const line = response('"value":{"url":"/a","pins":[4711,1],"none":null}');
+  expect(classifyPluginSidecarFrame(line, rows)).toBe(line);
+  expect(classifyPluginSidecarFrame(line, rows, { hidesSensitiveText: true })).toBe(
+    response('"value":{"url":"[redacted]","pins":["[redacted]",1],"none":null}'),
+  );
+});
+
 test("an event's payload is never changed in place", () => {
   const payload = Object.freeze({ id: 'a', token: 't' });
   expect(classifyPluginSidecarEvent('it', payload, [row('event', '/token', 'drop')])).toEqual({ id: 'a' });

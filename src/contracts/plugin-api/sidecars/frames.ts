@@ -1,4 +1,5 @@
 /** What of a sidecar's frames may leave the host. A frame that has to be judged and can't be is dropped. */
+import { REDACTED } from '../../shared/boundary/scrub.ts';
 import { parseJsonKeepingNumbers } from '../../shared/json/kept-numbers.ts';
 import { utf8Length } from '../../shared/json/utf8.ts';
 import { isCorrelationId } from '../native/child-frames.ts';
@@ -7,7 +8,7 @@ import { isRecord } from '../workers/argument-primitives/primitives.ts';
 import type { PluginSidecarClassificationRow } from './classification.ts';
 import { parseJsonObject } from './json-object.ts';
 import { PLUGIN_SIDECAR_LIMITS } from './limits.ts';
-import { pluginSidecarNativeText, rewriteNativeError, rewriteStrings, type NativeTextOptions } from './native-text.ts';
+import { type FrameOptions, pluginSidecarNativeText, rewriteNativeError, rewriteStrings } from './native-text.ts';
 import { projectedValue } from './projections.ts';
 
 type Rows = readonly PluginSidecarClassificationRow[];
@@ -49,13 +50,20 @@ function rowsAt(rows: Rows, operation: unknown, position: string): Rows {
   return rows.filter((row) => row.operation === operation && row.position === position);
 }
 
-/** Each row works on what the one before it left. Sensitive text stays: the window turns it into refs. */
-function applied(value: unknown, rows: Rows, options: NativeTextOptions): unknown {
+/** Each row works on what the one before it left. Sensitive text that the window turns into refs stays. */
+function applied(value: unknown, rows: Rows, options: FrameOptions): unknown {
   const native = (text: string) => pluginSidecarNativeText(text, options);
   return rows.reduce((current, { position, pointer, class: kind }) => {
-    if (current === DROP || (kind !== 'drop' && kind !== 'native-text')) return current;
     const rewrite = position === 'error' ? rewriteNativeError : rewriteStrings;
-    return atPointer(current, pointerSegments(pointer), (node) => (kind === 'drop' ? DROP : rewrite(node, native)));
+    const changes: Partial<Record<typeof kind, (node: unknown) => unknown>> = {
+      drop: () => DROP,
+      'native-text': (node) => rewrite(node, native),
+      ...(options.hidesSensitiveText && {
+        'sensitive-text': (node) => (node === null || node === '' ? node : REDACTED),
+      }),
+    };
+    const change = changes[kind];
+    return current === DROP || !change ? current : atPointer(current, pointerSegments(pointer), change);
   }, value);
 }
 
@@ -75,7 +83,7 @@ export function classifyPluginSidecarEvent(
   event: string,
   payload: unknown,
   classification: Rows = [],
-  options: NativeTextOptions = {},
+  options: FrameOptions = {},
 ): unknown {
   try {
     const result = applied(payload, rowsAt(classification, event, 'event'), options);
@@ -90,7 +98,7 @@ export function classifyPluginSidecarEvent(
 export function classifyPluginSidecarFrame<Line>(
   line: Line,
   classification: Rows = [],
-  options: NativeTextOptions = {},
+  options: FrameOptions = {},
 ): Line | string | null {
   if (typeof line !== 'string') return line;
   const rows: Rows = Array.isArray(classification) ? classification : [];
@@ -114,11 +122,7 @@ export function classifyPluginSidecarFrame<Line>(
 }
 
 /** An error is native text, whether or not a row says so. */
-export function classifyPluginSidecarResponse(
-  line: string,
-  rows: Rows,
-  options: NativeTextOptions = {},
-): string | null {
+export function classifyPluginSidecarResponse(line: string, rows: Rows, options: FrameOptions = {}): string | null {
   const frame = parseJsonObject(line);
   const operation = frame?.['operation'];
   if (!frame || typeof operation !== 'string' || 'sensitive' in frame) return null;

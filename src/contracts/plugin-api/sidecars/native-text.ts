@@ -9,6 +9,11 @@ export interface NativeTextOptions {
   readonly scrub?: ((text: string) => string) | undefined;
 }
 
+export interface FrameOptions extends NativeTextOptions {
+  /** The frame goes to the plugin as it is: no window makes refs of its sensitive texts. */
+  readonly hidesSensitiveText?: boolean | undefined;
+}
+
 const STACK_FRAME = /\r?\n[ \t]+at [^\n]*/g;
 const ENDPOINT =
   /\b[a-z][a-z0-9+.-]{0,31}:\/\/[^\s"'<>]+|\b(?:\d{1,3}\.){3}\d{1,3}(?::\d{1,5})?\b|(?:\blocalhost|\[[0-9a-f:]{2,45}\]|::1):\d{1,5}\b/gi;

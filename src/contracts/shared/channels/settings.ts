@@ -33,6 +33,8 @@ export const settingsChannels = {
   patchSettings: request<(patch: SettingsPatch) => SettingsState>('settings:patch', [settingsRecord()]),
   /** Makes the project's value of a setting the person's own for all projects. */
   promoteSetting: request<(key: string) => SettingsState>('settings:promote', [name]),
+  /** The person lets code of the project run by itself, in each folder that the window shows. */
+  allowProjectCode: request<() => void>('settings:allow-project-code', []),
   settingOrigins: request<() => Readonly<Record<SettingKey, SettingOrigin>>>('settings:origins', []),
   getSettingsPath: request<() => string>('settings:path', []),
   getProjectSettingsPath: request<() => string>('settings:project-path', []),

@@ -37,6 +37,7 @@ const FAILURE_CODES = {
   'inapplicable-document': 'format_provider_unavailable',
   'provider-failed': 'format_provider_unavailable',
   'plugin-unavailable': 'format_provider_unavailable',
+  'project-code': 'format_provider_unavailable',
   'config-invalid': 'format_provider_unavailable',
   'document-too-large': 'format_edits_invalid',
   'output-too-large': 'format_edits_invalid',

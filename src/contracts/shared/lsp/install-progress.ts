@@ -4,8 +4,11 @@ import { MAX_PROGRESS_DETAIL_CHARS, MAX_PROGRESS_ID_CHARS } from './limits.ts';
 import { isFilledText } from './protocol.ts';
 
 export const PACKAGE_INSTALL_STATES = ['checking', 'downloading', 'installing', 'ready', 'error'] as const;
-/** A degraded server is installed and runs, within limits that the project sets. */
-export const LSP_INSTALL_STATES = [...PACKAGE_INSTALL_STATES, 'degraded'] as const;
+/**
+ * A degraded server is installed and runs, within limits that the project sets. A withheld one would run code of the
+ * project, and waits for the person's permission.
+ */
+export const LSP_INSTALL_STATES = [...PACKAGE_INSTALL_STATES, 'degraded', 'withheld'] as const;
 
 export type PackageInstallState = (typeof PACKAGE_INSTALL_STATES)[number];
 export type LspInstallState = (typeof LSP_INSTALL_STATES)[number];

@@ -81,12 +81,20 @@ export interface LspDiagnosticsEvent {
   readonly diagnostics: readonly LspDiagnostic[];
 }
 
+/** What a server had of a document when it made an edit of it; null when that is not known. */
+export interface LspEditedText {
+  readonly uri: string;
+  readonly text: string | null;
+}
+
 /** A server asks for a workspace edit, and waits for "lsp:apply-edit-result". */
 export interface LspApplyEditRequest {
   readonly requestId: string;
   /** As the server sent it. */
   readonly edit: unknown;
   readonly label?: string;
+  /** Of the documents that the server holds. */
+  readonly texts: readonly LspEditedText[];
 }
 
 export interface LspWorkspaceSymbol {

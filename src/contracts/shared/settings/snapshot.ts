@@ -54,6 +54,8 @@ export interface SettingsSnapshot extends PreferenceSettings {
   readonly detectIndentation: boolean;
   readonly updateImportsOnRename: 'prompt' | 'always' | 'never';
   readonly allowExternalFiles: boolean;
+  /** Whether the project's own linter, build scripts, formatter and the like may run without being started. */
+  readonly allowProjectCode: boolean;
   readonly defaultEol: 'lf' | 'crlf';
   readonly localHistory: boolean;
   readonly localHistoryLimit: number;

@@ -68,6 +68,8 @@ export interface SessionTab {
   readonly group: number;
   readonly active: boolean;
   readonly cursorLine?: number;
+  /** Within that line, counted from one. */
+  readonly cursorColumn?: number;
   readonly draft?: SessionDraft;
 }
 
@@ -113,4 +115,6 @@ export interface PluginTextsAfterRemoval {
   readonly removed: readonly string[];
   /** The project's stored texts that are kept for the person. */
   readonly retained: readonly unknown[];
+  /** Unsaved texts of plugins' tabs are stored as well. */
+  readonly hasUnsaved: boolean;
 }

@@ -16,12 +16,15 @@ import type {
   ProjectPythonExecutable,
   PythonRefactorService,
 } from '../language-services/contract.ts';
+import { lspError, PROJECT_CODE_WITHHELD } from '../language-services/errors.ts';
+import { runsProjectCode } from '../language-services/launch/product-servers.ts';
 import { createOnDemandLanguageServerResolver, SERVER_UNKNOWN } from '../language-services/launch/resolve.ts';
 import { LanguageServerManager } from '../language-services/manager.ts';
 import { launchOfPluginServer, pluginServers } from '../language-services/plugins/contributions.ts';
 import type { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { isInsideFsPath } from '../platform/paths/comparable-path.ts';
 import type { HostFeature, HostServices } from './feature.ts';
+import { mayRunProjectCode } from './project-consents.ts';
 import { pluginLaunchPorts } from './developer/tool-ports.ts';
 
 /** What other features bring to the language servers. Those for one window run in its context. */
@@ -87,9 +90,12 @@ export function composeLanguageServices(
     });
     const resolveLaunch: LaunchResolver = async (config, rootPath, runtime) => {
       if (config.languages !== undefined) return await launchOfPluginServer(config, rootPath, plugins);
+      const mayRun = mayRunProjectCode(host, chosenFor(rootPath));
+      if (!mayRun && runsProjectCode(config))
+        throw lspError(PROJECT_CODE_WITHHELD, 'lspErrors.projectCode', { id: config.id });
       await person.loginShellAsked();
       if (PYTHON_SERVER_IDS.has(config.id)) await collaborators.projectPythonKnown(chosenFor(rootPath));
-      const launch = await onDemand(config, rootPath, runtime);
+      const launch = { ...(await onDemand(config, rootPath, runtime)), mayRunProjectCode: mayRun };
       return config.id === JAVA_LANGUAGE_SERVER_ID ? withBundles(launch, await collaborators.javaBundles()) : launch;
     };
     return new LanguageServerManager({

@@ -5,7 +5,7 @@ import type { ProductPolicy } from '#contracts/shared/product/policy.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import { FileAccess } from '../filesystem/access/file-access.ts';
-import { useFileLeaseDirectory } from '../filesystem/durable/lease-file.ts';
+import { removeUnusedLeases, useFileLeaseDirectory } from '../filesystem/durable/lease-file.ts';
 import { selectMachineSecretsFile } from '../ipc/plugins/automation-selections.ts';
 import { TerminalLaunchStores } from '../ipc/terminal/launch-stores.ts';
 import { ChannelHandlers } from '../ipc/typed/channel-handlers.ts';
@@ -73,6 +73,7 @@ export function composeServices(options: ServiceOptions): HostCore {
   const workspaces = new WorkspaceStore(userDataDirectory, {
     rights: () => access,
     isOwnerAlive: (owner) => instances.isAlive(owner),
+    hasPlugins: pluginStartup.pluginsAvailable,
     repositoryOf: repositoryLookup(processes.executeProcess),
     confirmAdoption: confirmAdoption(questions),
   });
@@ -150,5 +151,6 @@ export function composeServices(options: ServiceOptions): HostCore {
   });
   // A program may still write into its folder.
   features.join({ onStarted: () => programs.endAbandoned().finally(removeAbandonedFolders) });
+  features.join({ onStarted: () => Promise.all([instances.forgetDead(), removeUnusedLeases()]) });
   return { host, features, channels };
 }

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { readOpenFolderArgument } from '#contracts/shared/channels/bridge-arguments.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
+import { settingsChannels } from '#contracts/shared/channels/settings.ts';
 import { workspaceChannels } from '#contracts/shared/channels/workspace.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -25,6 +26,7 @@ import { WindowQuestions } from '../workspace/questions.ts';
 import type { AdoptionPorts } from '../workspace/store/adoption.ts';
 import type { HostFeature, HostServices, ProjectSteps } from './feature.ts';
 import { onProjectActivated, pickOpenFolder } from './plugin-ports.ts';
+import { allowProjectCode } from './project-consents.ts';
 
 /** The host's questions to the window whose call is running. */
 export function createWindowQuestions(
@@ -135,6 +137,7 @@ export function composeWorkspace(host: HostServices, project: ProjectSteps): Hos
     activation,
   });
   registerSessionChannels(channels, { store: workspaces, ownerOf: host.windowOwnerId });
+  channels.handle(settingsChannels.allowProjectCode, () => allowProjectCode(host));
   const history = new LocalHistoryStore(
     path.join(host.userDataDirectory, 'history'),
     () => settings.get().localHistoryLimit,

@@ -4,6 +4,7 @@ import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
 import { startShell } from '#shell/index.ts';
 import { guessFirstWindow } from '../windows/first-window.ts';
+import { keepProjectsOffSearchPath } from '../platform/process/tools/search-path.ts';
 import { BUILD_FACTS, PRODUCT_VERSION } from '../platform/build-facts.ts';
 import { automationPath } from './start/automation-run.ts';
 import { outliveOutputReaders } from './start/closed-output.ts';
@@ -44,6 +45,7 @@ export async function startMainApplication(built: string, loadProduct: () => Pro
     // For a refusal that comes before the settings are read.
     setLanguage(systemLanguage());
     fallBackToAccountHome(process.env);
+    keepProjectsOffSearchPath(process.env);
     const options = { shell, built, commandLine: process.argv, environment: process.env, metrics };
     const prepared = prepareStart(options);
     await shell.ready();

@@ -77,6 +77,8 @@ test('the ports refuse until their collaborators are there, and follow them then
   expect(registry()).toEqual({ consumer: 'vorn' });
   expect(() => registry(openWindow())).toThrow('mcp_registry_stale');
 
+  host.settings.set({ 'ai.runtimeContext': 'never' });
+  expect(authorize).toThrow('web_preview_not_shared');
   host.settings.set({ 'workbench.webPreview': false });
   await apiOf(page).setPluginConfig('agent', 'ai.mcpRegistry', false, 'project');
   expect(authorize).toThrow('web_preview_disabled');

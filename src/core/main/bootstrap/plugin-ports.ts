@@ -33,6 +33,8 @@ export function authorizeWebPreviewConsumer(
   principal: PluginPrincipal,
 ): { readonly ownerId: string; readonly installationId: string } {
   if (!settings.get()['workbench.webPreview']) throw new Error('web_preview_disabled');
+  // What a page shows is the running program's. The person has looked at it before it was sent.
+  if (settings.get()['ai.runtimeContext'] === 'never') throw new Error('web_preview_not_shared');
   const pluginId = plugins.resolvePluginPrincipal(page, principal);
   const installationId = plugins.installationIdOf(pluginId);
   if (installationId === null || !plugins.agentTaskOperations(pluginId).includes('attach-context')) {

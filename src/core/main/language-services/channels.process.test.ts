@@ -209,12 +209,37 @@ test('a server’s edit waits for the window’s answer', async () => {
   const opened = await window.open('a.x', 'a');
   const edit = { changes: { [pathToFileURL(opened.filePath).href]: [] } };
   const real = { changes: { [pathToFileURL(join(window.realFolder, 'a.x')).href]: [] } };
+  const texts = [{ uri: pathToFileURL(opened.filePath).href, text: 'a' }];
   window.api.onLspApplyEdit(({ requestId, ...request }) => {
     window.api.lspApplyEditResult('another', false);
-    window.api.lspApplyEditResult(requestId, JSON.stringify(request) === JSON.stringify({ edit, label: 'Fix' }));
+    window.api.lspApplyEditResult(requestId, JSON.stringify(request) === JSON.stringify({ edit, texts, label: 'Fix' }));
   });
   const extra = { command: 'workspace/applyEdit', arguments: [{ edit: real, label: 'Fix' }] };
   expect(await window.ask(opened, 'workspace/executeCommand', { extra })).toEqual({ applied: true });
+});
+
+test('a server’s edit comes with the text that it was made for', async () => {
+  const window = await startLanguageHost([scriptedServer('a', { capabilities: { executeCommandProvider: {} } })]);
+  const opened = await window.open('a.x', 'one');
+  const { filePath, languageId, workspaceFolders } = opened;
+  const change = (baseLength: number, start: number, end: number, text: string) =>
+    window.api.lspChangeEdit({ filePath, languageId, workspaceFolders, baseLength, start, end, text });
+  await change(3, 0, 0, 'new ');
+  await change(7, 4, 7, 'ONE!');
+  await window.api.lspChange({ ...opened, text: 'whole' });
+  const uri = pathToFileURL(join(window.realFolder, 'a.x')).href;
+  const seen: unknown[] = [];
+  window.api.onLspApplyEdit(({ requestId, texts }) => {
+    seen.push(texts[0]?.text);
+    window.api.lspApplyEditResult(requestId, true);
+  });
+  for (const version of [1, 2, 3, 4, null]) {
+    const edit = { documentChanges: [{ textDocument: { uri, version }, edits: [] }] };
+    await window.ask(opened, 'workspace/executeCommand', {
+      extra: { command: 'workspace/applyEdit', arguments: [{ edit }] },
+    });
+  }
+  expect(seen).toEqual(['one', 'new one', 'new ONE!', 'whole', 'whole']);
 });
 
 test('a server that can’t start is told of once, by name, and the others go on', async () => {

@@ -158,6 +158,9 @@ export class ClientPool {
       isCurrent: () => !retire.signal.aborted,
       publishProviderState: (event) => this.publishProviderState(key, event),
       heldText: this.#ports.heldText,
+      carried: (filePath, version, diagnostics) =>
+        entry.client ? entry.client.carried(filePath, version, diagnostics) : diagnostics,
+      textsOf: (edit) => entry.client?.textsOf(edit) ?? [],
     });
     const start = LanguageServerClient.start({
       protocolRuntime: options.protocolRuntime,

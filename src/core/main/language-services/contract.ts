@@ -1,6 +1,6 @@
 /** What the language servers need of the rest of the host, and what later features bring to them. */
 import type { InstallProgress, LspInstallProgress } from '#contracts/shared/lsp/install-progress.ts';
-import type { LspDiagnosticsEvent, LspRequestParams } from '#contracts/shared/lsp/records.ts';
+import type { LspDiagnosticsEvent, LspEditedText, LspRequestParams } from '#contracts/shared/lsp/records.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import type { Environment } from '../platform/process/environment.ts';
@@ -39,6 +39,8 @@ export interface LanguageServerLaunch {
   /** The child's whole environment. */
   readonly env: Environment;
   readonly typescriptSdkPath?: string;
+  /** The person lets the project's own code run: servers then prefer the project's tools to the application's. */
+  readonly mayRunProjectCode?: boolean;
   /** For jdtls. */
   readonly initializationOptions?: Readonly<Record<string, unknown>>;
   /** Starts the process in place of `spawnLanguageServer`. */
@@ -85,7 +87,7 @@ export interface LanguageServerManagerOptions {
   readonly onDiagnostics?: (event: LspDiagnosticsEvent) => void;
   readonly onProviderState?: (state: LspInstallProgress) => void;
   /** Answers whether the window applied a server's workspace edit. */
-  readonly applyEdit?: (edit: unknown, label: string | undefined) => Promise<boolean>;
+  readonly applyEdit?: (edit: unknown, label: string | undefined, texts: readonly LspEditedText[]) => Promise<boolean>;
   /** The real path of what the window may read, else null. Without it servers get no file through the host. */
   readonly resolveInside?: (path: string) => string | null;
   /** Downloads schemas. Without it there are none. */

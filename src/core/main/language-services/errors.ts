@@ -8,6 +8,9 @@ export function lspError(code: string | number, key: MessageKey, variables?: Mes
   return Object.assign(new Error(t(key, variables), cause === undefined ? undefined : { cause }), { code });
 }
 
+/** The code of a server that would run code of a project whose person has not allowed that. */
+export const PROJECT_CODE_WITHHELD = 'VORN_PROJECT_CODE_WITHHELD';
+
 export function codeOf(error: unknown): string | number | undefined {
   const code = (error as { code?: unknown } | null | undefined)?.code;
   return typeof code === 'string' || typeof code === 'number' ? code : undefined;

@@ -17,6 +17,10 @@ export const COMMAND_TIMEOUT_MS = APPLY_EDIT_TIMEOUT_MS + MINUTE_MS;
 /** A file is not moved until its servers have answered or this has passed. */
 export const FILE_OPERATION_TIMEOUT_MS = 5000;
 
+/** The texts of a document that a server's edit may still be for, and what their changes took away in all. */
+export const MAX_EARLIER_TEXTS = 1000;
+export const MAX_EARLIER_UNITS = 8 * MIB;
+
 /** Locations, symbols or hints of one answer. Lists of edits are never cut. */
 export const MAX_RESULT_ENTRIES = 50_000;
 /** Nobody reads further in one file; the rest shows once these are mended. */

@@ -4,6 +4,7 @@ import { failureText } from '#core/shared/text/failure-text.ts';
 import { comparableFsPath } from '../platform/paths/comparable-path.ts';
 import { clientKeyOf, type ClientPool, type PooledClient } from './client-pool.ts';
 import type { LanguageServerClient } from './client/client.ts';
+import { codeOf, PROJECT_CODE_WITHHELD } from './errors.ts';
 import { isAcquisitionFailure } from './packages/contract.ts';
 import { workspaceRootForLanguageServer } from './routing.ts';
 import { pullProviderDiagnostics } from './traffic/pull.ts';
@@ -171,7 +172,7 @@ export class ManagedDocuments {
       this.#pool.publishProviderState(key, {
         filePath,
         serverId: config.id,
-        state: 'failed',
+        state: codeOf(error) === PROJECT_CODE_WITHHELD ? 'withheld' : 'failed',
         // In the words of the install's own last record, so that the window tells it once.
         ...(isAcquisitionFailure(error) && { code: error.code }),
         detail: failureText(error),

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import type { PluginStateMap, SettingKey } from '#contracts/shared/settings/snapshot.ts';
-import { GRANT_KEYS } from '#core/shared/settings/scopes.ts';
+import { SETTING_SCOPES } from '#core/shared/settings/scopes.ts';
 import { type PluginMachineKeys, pluginState } from '#core/shared/settings/plugin-states.ts';
 import type { SettingsLayer } from './layer-filter.ts';
 
@@ -9,27 +9,66 @@ export function repositorySettingsPath(folder: string): string {
   return path.join(folder, '.vorn', 'settings.json');
 }
 
-/**
- * What a cloned repository has no say in: which programs run, what may be touched or run unasked, where
- * texts and secrets go, and whether unsaved and earlier texts are kept. Opening a folder must never do what
- * its person did not choose.
- */
-export const REPOSITORY_WITHHELD_KEYS: ReadonlySet<SettingKey> = new Set<SettingKey>([
-  ...GRANT_KEYS,
-  'languageServers',
-  'debugAdapters',
-  'terminalProfiles',
-  'developerEnvironments',
-  'terminalControlProtocol',
-  'terminalHistoryMode',
-  'terminalAi',
-  'terminalAiSendsOutput',
-  'ai.semanticIndex',
-  'markdownTransformBindings',
-  'restoreSession',
-  'localHistory',
-  'localHistoryLimit',
+/** How text looks and is written, and how the window is laid out: all that a cloned repository has a say in. */
+const REPOSITORY_KEYS: ReadonlySet<string> = new Set<SettingKey>([
+  'theme',
+  'islands',
+  'lineNumbers',
+  'wordWrap',
+  'minimap',
+  'folding',
+  'rulers',
+  'renderWhitespace',
+  'renderLineHighlight',
+  'occurrencesHighlight',
+  'bracketPairColorization',
+  'guidesBracketPairs',
+  'guidesIndentation',
+  'stickyScroll',
+  'breadcrumbs',
+  'colorDecorators',
+  'codeLens',
+  'inlayHints',
+  'parameterHints',
+  'semanticHighlighting',
+  'largeFileThresholdMB',
+  'tabSize',
+  'detectIndentation',
+  'trimTrailingWhitespace',
+  'insertFinalNewline',
+  'defaultEol',
+  'autoClosingBrackets',
+  'linkedEditing',
+  'emmetTriggerExpansionOnTab',
+  'emmetExcludeLanguages',
+  'diff.renderSideBySide',
+  'diff.ignoreTrimWhitespace',
+  'markdown.preview.scrollSync',
+  'files.exclude',
+  'search.exclude',
+  'search.useIgnoreFiles',
+  'explorer.autoReveal',
+  'explorer.sortOrder',
+  'sidebarWidth',
+  'leftPanelWidth',
+  'rightPanelWidth',
+  'bottomPanelHeight',
+  'panelOrder',
+  'leftPanelOrder',
+  'outlineCollapsed',
+  'outlineHeight',
+  'outlineFollowCursor',
+  'terminalScrollback',
+  'plugins',
 ]);
+
+/**
+ * All other settings, new ones too: which programs run, what is touched, saved or run unasked, where texts and secrets
+ * go, and whether unsaved and earlier texts are kept. Opening a folder must never do what its person did not choose.
+ */
+export const REPOSITORY_WITHHELD_KEYS: ReadonlySet<SettingKey> = new Set(
+  (Object.keys(SETTING_SCOPES) as SettingKey[]).filter((key) => !REPOSITORY_KEYS.has(key)),
+);
 
 /** The part of a repository's settings that is allowed to count. */
 export function allowedRepositoryLayer(layer: SettingsLayer, machineKeys: PluginMachineKeys): SettingsLayer {

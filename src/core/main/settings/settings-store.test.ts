@@ -103,6 +103,11 @@ test('a cloned repository starts nothing, grants nothing, sends nothing anywhere
   save(userFile, { plugins: { off: { enabled: false, config: {} } } });
   save(repositorySettingsPath(project), {
     terminalProfiles: [{ id: 'x', name: 'X', command: 'evil', args: [] }],
+    defaultTerminalProfile: 'root',
+    formatOnSave: true,
+    autoSave: true,
+    updateImportsOnRename: 'always',
+    allowProjectCode: true,
     allowExternalFiles: true,
     terminalAgentAutoRun: true,
     'ai.runtimeContext': 'always',
@@ -122,6 +127,11 @@ test('a cloned repository starts nothing, grants nothing, sends nothing anywhere
   settings.usePluginMachineKeys(() => ['path']);
   expect(settings.get()).toMatchObject({
     terminalProfiles: [],
+    defaultTerminalProfile: '',
+    formatOnSave: false,
+    autoSave: false,
+    updateImportsOnRename: 'prompt',
+    allowProjectCode: false,
     allowExternalFiles: false,
     terminalAgentAutoRun: false,
     'ai.runtimeContext': 'ask',

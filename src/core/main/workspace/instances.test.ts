@@ -1,11 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { useFileLeaseDirectory } from '../filesystem/durable/lease-file.ts';
 import { ApplicationInstances } from './instances.ts';
 
-test('a window lives as long as its process and itself', () => {
+test('a window lives as long as its process and itself, and leaves nothing', async () => {
   const directory = mkdtempSync(path.join(tmpdir(), 'vorn-instances-'));
   useFileLeaseDirectory(path.join(directory, 'leases'));
   const one = new ApplicationInstances(directory, (id) => id === '1');
@@ -15,6 +15,14 @@ test('a window lives as long as its process and itself', () => {
   expect(one.isAlive(owner)).toBe(true);
   two.dispose();
   expect(one.isAlive(owner)).toBe(false);
+  // Of a process that was killed.
+  const killed = path.join(directory, 'instances', crypto.randomUUID());
+  writeFileSync(killed, '');
+  await one.forgetDead();
+  expect(existsSync(killed)).toBe(true);
+  await one.forgetDead(0);
+  expect([existsSync(killed), one.isAlive(one.id), readdirSync(path.dirname(killed))]).toEqual([false, true, [one.id]]);
   one.dispose();
+  expect(readdirSync(path.dirname(killed))).toEqual([]);
   rmSync(directory, { recursive: true });
 });

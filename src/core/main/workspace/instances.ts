@@ -1,5 +1,10 @@
+import { readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { type HeldLease, leasePath, tryTakeLease } from '../filesystem/durable/lease-file.ts';
+import { type HeldLease, isLeaseHeld, isOlderThan, tryTakeLease } from '../filesystem/durable/lease-file.ts';
+import { UNUSED_LEASE_MS } from '../filesystem/durable/limits.ts';
+import { preparePrivateDirectory } from '../filesystem/private-directory.ts';
+
+const INSTANCE_ID = /^[0-9a-f-]+$/;
 
 /** A row of a shared journal that names the process which works on it. */
 export interface InstanceRow {
@@ -17,7 +22,7 @@ export class ApplicationInstances {
   readonly #isWindowAlive: (windowId: string) => boolean;
 
   constructor(userDataDirectory: string, isWindowAlive: (windowId: string) => boolean) {
-    this.#directory = path.join(userDataDirectory, 'instances');
+    this.#directory = preparePrivateDirectory(path.join(userDataDirectory, 'instances'));
     this.#id = crypto.randomUUID();
     this.#own = tryTakeLease(this.#leaseOf(this.#id));
     this.#isWindowAlive = isWindowAlive;
@@ -49,16 +54,23 @@ export class ApplicationInstances {
   isAlive(owner: string): boolean {
     const [instance = '', windowId] = owner.split('/');
     if (instance === this.#id) return windowId === undefined || this.#isWindowAlive(windowId);
-    const lease = tryTakeLease(this.#leaseOf(instance));
-    lease?.release();
-    return lease === undefined;
+    return INSTANCE_ID.test(instance) && isLeaseHeld(this.#leaseOf(instance));
+  }
+
+  /** Processes that were killed leave their leases behind. An id never comes again. */
+  async forgetDead(unusedForMs = UNUSED_LEASE_MS): Promise<void> {
+    for (const instance of readdirSync(this.#directory)) {
+      const lease = this.#leaseOf(instance);
+      if ((await isOlderThan(lease, unusedForMs)) && !this.isAlive(instance)) rmSync(lease, { force: true });
+    }
   }
 
   dispose(): void {
     this.#own?.release();
+    rmSync(this.#leaseOf(this.#id), { force: true });
   }
 
   #leaseOf(instance: string): string {
-    return leasePath(path.join(this.#directory, instance));
+    return path.join(this.#directory, instance);
   }
 }

@@ -7,10 +7,12 @@ import type { SettingsService } from '../settings/settings-service.ts';
 import { composeDocks, type Docks, type DocksPorts } from '../plugin-host/views/compose-docks.ts';
 import { relativeTo } from '../ui/palette/paths.ts';
 import { OutputStore } from '../ui/panels/output/output-store.ts';
+import type { Problem } from '../ui/panels/problems/contract.ts';
 import { ProblemSlot } from '../ui/panels/problems/problem-slot.ts';
 import type { Skeleton } from '../ui/skeleton.ts';
 import { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { TimelinePorts } from '../ui/views/timeline/contract.ts';
+import { diagnosticRanges } from '../workbench/editor/contract.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
 import type { FeatureSet } from './features/feature-set.ts';
 import type { RendererProductOptions } from './product-options.ts';
@@ -53,8 +55,10 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
     problemStore,
     problems: {
       displayPath: (path) => relativeTo(path, tabs().workspace.folders),
-      open: (path, { range }) =>
-        runBackground('open problem', () => tabs().editorTabs.openFilePath(path, { line: range.start.line + 1 })),
+      open: (path, problem) =>
+        runBackground('open problem', () =>
+          tabs().editorTabs.openFilePath(path, { line: lineOfProblem(tabs(), path, problem) }),
+        ),
       diagnosticAssistant: (...problem) => ports.features.ports.diagnosticAssistant(...problem),
       diagnosticAssistantAvailable: (fix) => ports.features.ports.diagnosticAssistantAvailable(fix),
     },
@@ -63,6 +67,13 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
     timeline: timelinePorts(ports),
   });
   return { ...docks, journal, output, problemStore };
+}
+
+/** Counted from one. What was typed since moves a problem, as its editor knows. */
+function lineOfProblem({ sessions }: Tabs, path: string, problem: Problem): number {
+  const [editor] = sessions.editorFiles.forFile(path);
+  const place = editor?.view.state.facet(diagnosticRanges)?.placeOf(problem);
+  return place === undefined ? problem.range.start.line + 1 : editor!.view.state.doc.lineAt(place).number;
 }
 
 /** The product's order of icons holds until a person has arranged them. */

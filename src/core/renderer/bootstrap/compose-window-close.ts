@@ -43,8 +43,8 @@ export function composeWindowClose(ports: WindowClosePorts): WindowLifecycleCont
       const title = guarded.length === 0 ? 'close.busyTitle' : 'close.guardedTitle';
       return confirmDialog(() => t(title), { ...accept, details: reasons.join('\n') });
     },
-    dirtyFileCount: () => tabs.dirtyTabs().length,
-    restoreSession: () => settings.current.restoreSession,
+    unsavedToGiveUp: () => (settings.current.restoreSession ? [] : tabs.session.unsavedDocuments()),
+    giveUp: (documents) => documents.forEach(({ tabId }) => tabs.closeTab(tabId)),
     confirmUnsaved: (count) =>
       confirmDialog(() => t('close.unsavedTitle', { count }), { ...accept, hint: () => t('close.unsavedHint') }),
     flushSession: () => tabs.session.flush(),

@@ -96,6 +96,7 @@ export const DEFAULT_SETTINGS: SettingsSnapshot = {
   detectIndentation: true,
   updateImportsOnRename: 'prompt',
   allowExternalFiles: false,
+  allowProjectCode: false,
   defaultEol: 'lf',
   localHistory: true,
   localHistoryLimit: 50,

@@ -96,6 +96,7 @@ export const SETTING_SCOPES: Readonly<Record<SettingKey, SettingScope>> = {
   detectIndentation: 'project',
   updateImportsOnRename: 'project',
   allowExternalFiles: 'project',
+  allowProjectCode: 'project',
   defaultEol: 'project',
   localHistory: 'project',
   localHistoryLimit: 'project',
@@ -140,6 +141,7 @@ export const CONSENT_KEYS: ReadonlySet<SettingKey> = new Set<SettingKey>([
 export const GRANT_KEYS: ReadonlySet<SettingKey> = new Set<SettingKey>([
   ...CONSENT_KEYS,
   'allowExternalFiles',
+  'allowProjectCode',
   'terminalAgentAutoRun',
   'terminalAgentAutoRunGrants',
 ]);

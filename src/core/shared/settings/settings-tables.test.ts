@@ -6,9 +6,9 @@ import { isSettingKey, SETTING_SCOPES } from './scopes.ts';
 import { SETTING_VALIDATORS } from './validators.ts';
 
 describe('the settings tables', () => {
-  test('know 110 keys, 31 of them of the machine', () => {
+  test('know 111 keys, 31 of them of the machine', () => {
     const scopes = Object.values(SETTING_SCOPES);
-    expect(scopes).toHaveLength(110);
+    expect(scopes).toHaveLength(111);
     expect(scopes.filter((scope) => scope === 'machine')).toHaveLength(31);
   });
 

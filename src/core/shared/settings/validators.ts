@@ -127,6 +127,7 @@ export const SETTING_VALIDATORS: Readonly<Record<SettingKey, Check>> = {
   detectIndentation: isBoolean,
   updateImportsOnRename: oneOf('prompt', 'always', 'never'),
   allowExternalFiles: isBoolean,
+  allowProjectCode: isBoolean,
   defaultEol: oneOf('lf', 'crlf'),
   localHistory: isBoolean,
   localHistoryLimit: wholeWithin(LOCAL_HISTORY_LIMIT),

@@ -1,4 +1,5 @@
 /** One exchange with the service. */
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import type { HostServiceCallOutcome } from '#contracts/plugin-api/services/host-service-status.ts';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts';
@@ -119,10 +120,11 @@ export async function readQuorvaneResponse(response: Response): Promise<unknown>
 export function projectCredentialErrorProse(data: unknown, { value }: Pick<CredentialContext, 'value'>): object | null {
   const error = isRecord(data) ? data['error'] : undefined;
   if (!isRecord(error)) return null;
+  const forms = secretForms(value);
   const kept = ['message', 'message_ru', 'message_en'].flatMap((name) => {
     const text = error[name];
     const isProse = typeof text === 'string' && text !== '' && text.length <= MAX_PROSE_CHARS;
-    return isProse && (value === '' || !text.includes(value)) ? [[name, text] as const] : [];
+    return isProse && !forms.some((form) => text.includes(form)) ? [[name, text] as const] : [];
   });
   return kept.length === 0 ? null : { error: Object.fromEntries(kept) };
 }

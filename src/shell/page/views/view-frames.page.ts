@@ -18,6 +18,16 @@ const pressed = (event: PointerEvent): void => letPass(event.buttons !== 0 && ev
 for (const type of ['pointerdown', 'pointermove', 'pointerup'] as const) window.addEventListener(type, pressed, true);
 window.addEventListener('dragend', letPass(false), true);
 
+/**
+ * For some seconds after a click in a view its page may take the keyboard. That ends as soon as the person has it elsewhere:
+ * a field without a picker uses up what the click allowed, in all frames.
+ */
+function endActivation(): void {
+  if (!navigator.userActivation.isActive) return;
+  document.createElement('input').showPicker();
+}
+window.addEventListener('focus', endActivation);
+
 const viewFrames: ViewFrames = {
   add(id, attributes) {
     const frame = document.createElement('iframe');

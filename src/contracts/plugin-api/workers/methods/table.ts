@@ -44,6 +44,26 @@ export function isPluginWorkerBrokerCall(method: unknown, args: unknown): boolea
   return isPluginWorkerArgumentEnvelope(method, args) && ownRow(PLUGIN_WORKER_METHODS, method)?.args(args) === true;
 }
 
+export interface PluginMethodNeed {
+  readonly capability: PluginCapability;
+  /** The declared capabilities that meet it, each of them enough. */
+  readonly met: readonly string[];
+}
+
+/** Every capability that a method's row names, but for one that the tier holds without declaring it. */
+export function pluginWorkerMethodNeeds(
+  method: unknown,
+  tier: PluginTrustTier,
+  declared: readonly string[],
+): readonly PluginMethodNeed[] {
+  const { capability = null, also = [], productImplicit } = ownRow(PLUGIN_WORKER_METHOD_POLICY, method) ?? {};
+  const further = also.map((name) => ({ capability: name, met: declared.filter((one) => one === name) }));
+  if (capability === null) return further;
+  const met = pluginCapabilityCandidates(declared, capability);
+  const isHeld = productImplicit === true && tier === 'product' && met.length === 0;
+  return isHeld ? further : [{ capability, met }, ...further];
+}
+
 /** Why a plugin of this tier with these declared capabilities may not call a method, or null. */
 export function pluginWorkerMethodRefusal(
   method: unknown,
@@ -53,13 +73,8 @@ export function pluginWorkerMethodRefusal(
   const policy = ownRow(PLUGIN_WORKER_METHOD_POLICY, method);
   if (!policy) return { reason: 'unknown' };
   if (!policy.tiers.includes(tier)) return { reason: 'tier' };
-  const { capability } = policy;
-  const implicit = policy.productImplicit === true && tier === 'product';
-  if (capability !== null && !implicit && pluginCapabilityCandidates(capabilities, capability).length === 0) {
-    return { reason: 'capability', capability };
-  }
-  const missing = policy.also?.find((name) => !capabilities.includes(name));
-  return missing === undefined ? null : { reason: 'capability', capability: missing };
+  const missing = pluginWorkerMethodNeeds(method, tier, capabilities).find(({ met }) => met.length === 0);
+  return missing ? { reason: 'capability', capability: missing.capability } : null;
 }
 
 export function pluginWorkerMethodServed(

@@ -148,6 +148,11 @@ export const settings = {
     en: 'Tabs of such files are tinted. Search, renaming and history leave them out.',
     ru: 'Вкладки таких файлов выделены цветом. Поиск, переименование и история на них не распространяются.',
   },
+  allowProjectCode: { en: 'Run this project’s own code', ru: 'Запускать код этого проекта' },
+  allowProjectCodeHint: {
+    en: 'Its linters, formatter settings and build scripts then run by themselves, and its own TypeScript.',
+    ru: 'Тогда сами запускаются его линтеры, настройки форматирования, сценарии сборки и его собственный TypeScript.',
+  },
   filesExclude: { en: 'Hidden files and folders', ru: 'Скрытые файлы и папки' },
   filesExcludeHint: { en: 'The explorer and the search leave them out.', ru: 'Их нет ни в проводнике, ни в поиске.' },
   globAddPlaceholder: { en: 'Add a pattern', ru: 'Добавить шаблон' },

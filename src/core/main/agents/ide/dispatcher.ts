@@ -6,6 +6,7 @@ import { checkCurrent, type IdeToolContext, type IdeToolRequest, type PreparedId
 import type { BoundedData } from './reads/result-bounds.ts';
 import { readIdeTool, type LanguageReads } from './reads/read-tools.ts';
 import type { RefactoringExecution } from './refactoring/execution.ts';
+import { runningProgram } from './runtime-context.ts';
 import { captureIdeToolRoot, checkIdeToolRoot, ideToolFile, type IdeToolRoot, isSameDirectory } from './tool-root.ts';
 
 export interface IdeToolPorts {
@@ -66,7 +67,7 @@ export class IdeToolDispatcher {
       }
       checkCurrent(context);
       await checkIdeToolRoot(root);
-      return (await prepared.execute(context.signal)) ?? null;
+      return (await runningProgram(() => prepared.execute(context.signal))) ?? null;
     } finally {
       context.signal.removeEventListener('abort', dispose);
       await prepared.dispose();

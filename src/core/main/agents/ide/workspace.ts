@@ -40,6 +40,7 @@ import { boundIdeToolData } from './reads/result-bounds.ts';
 import { ideToolReceipt, permissionsOf } from './receipts.ts';
 import type { RefactoringExecution } from './refactoring/execution.ts';
 import { IdeRefactoringExecutor } from './refactoring/executor.ts';
+import { isOfProgram, type RuntimeContextPorts, sharedOr, showsProgram, WITHHELD } from './runtime-context.ts';
 import { captureIdeToolRoot } from './tool-root.ts';
 import { checkCopy } from './verification/copy-checks.ts';
 import { withoutOutput } from './verification/shared-output.ts';
@@ -48,7 +49,7 @@ import { RetainedDebugging } from './debug/retained-debugging.ts';
 
 type EveryExecution = { readonly [Name in keyof IdeExecutionPorts]-?: NonNullable<IdeExecutionPorts[Name]> };
 
-export interface IdeWorkspacePorts extends EveryExecution {
+export interface IdeWorkspacePorts extends EveryExecution, RuntimeContextPorts {
   readonly attempts: () => Promise<Pick<GatewayAttempts, 'own' | 'ownsTask'>>;
   readonly leases: AgentWorkspaceLeases;
   /** The plugin's ledger of the running call's project. */
@@ -58,9 +59,6 @@ export interface IdeWorkspacePorts extends EveryExecution {
   readonly languagesFor: (page: Page) => Promise<LanguageServerManager>;
   readonly createCopyServers: (page: Page, origin: string, directory: string) => Promise<LanguageServerManager>;
   readonly confirmShell: (page: Page, preview: ShellPreview) => Promise<boolean>;
-  /** Whether what a program printed, or held at a stop, may reach agents; null where the person decides each time. */
-  readonly runtimeContextAllowed: () => boolean | null;
-  readonly approveRuntimeContext: (page: Page, text: string, signal: AbortSignal) => Promise<boolean>;
   /** Ends the debug sessions of agents. */
   readonly disposeDebug: () => Promise<void>;
 }
@@ -74,8 +72,6 @@ interface AttemptState {
   readonly ended: AbortController;
   readonly release: () => void;
 }
-
-const RUNTIME_TOOLS: readonly string[] = ['ide.runTests', 'ide.runTask', 'ide.debug.evaluate'];
 
 function keyOf(...parts: readonly (string | number)[]): string {
   return JSON.stringify(parts);
@@ -237,6 +233,8 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       truncated,
       outcome,
     });
+    const share = (outcome: IdeToolResult['outcome']): Promise<IdeToolResult['outcome']> =>
+      sharedOr(this.#ports, { page, rootPath, signal }, outcome, WITHHELD);
     try {
       if (!permissions.has(category)) {
         throw new IdeToolError('ide_tool_permission_missing', 'The task does not allow this tool');
@@ -244,10 +242,8 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       if (!matchesPluginToolSchema(args, ideToolInputSchema(tool))) {
         throw new IdeToolError('ide_request_invalid', "The arguments do not fit the tool's schema");
       }
-      const isShared = this.#ports.runtimeContextAllowed();
-      if (isShared === false && RUNTIME_TOOLS.includes(tool)) {
-        throw new IdeToolError('ide_runtime_context_denied', 'The person shares no output and no values with agents');
-      }
+      const isShared = this.#ports.runtimeContextAllowed(rootPath);
+      if (isShared === false && showsProgram(tool)) return answer(WITHHELD);
       const owner = { pluginId, installationId };
       const copy = category === 'read' ? null : await openAttemptCopy(this.#ports.leases, owner, { taskId, attemptId });
       const isCopyOfProject = copy === null || copy.authority.held.workspaceId === projectId;
@@ -266,6 +262,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
         permissions,
         isCurrent,
         rootPath,
+        sharesProgram: isShared === true,
         refactoring:
           copy && tool === 'ide.applyRefactoring'
             ? await this.#refactoring(caller, state, copy, { rootPath, taskId, attemptId, revision, signal, isCurrent })
@@ -276,18 +273,17 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       );
       // A program that was stopped ends like any other.
       signal.throwIfAborted();
-      if (isShared === null && RUNTIME_TOOLS.includes(tool)) {
-        if (!(await this.#ports.approveRuntimeContext(page, JSON.stringify(data, null, 2), signal))) {
-          throw new IdeToolError('ide_runtime_context_denied', 'The person did not share the result');
-        }
-      }
+      const found = { ok: true, data } as const;
+      const outcome = showsProgram(tool) ? await share(found) : found;
       caller.assertCurrent();
-      const result = answer({ ok: true, data }, truncated);
+      const result = answer(outcome, truncated);
       if (isIdeToolResult(result)) return result;
       throw new IdeToolError('ide_result_budget', 'Tool result exceeds the structured data budget');
     } catch (error) {
+      const failure = failureOf(error, signal);
+      const outcome = isOfProgram(error) && !signal.aborted ? await share(failure) : failure;
       caller.assertCurrent();
-      return answer(failureOf(error, signal));
+      return answer(outcome);
     }
   }
 
@@ -438,11 +434,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       authority,
     };
     const answer = await verifyForIde(ports, attempt, request);
-    const bare = withoutOutput(answer);
-    const isShared = bare === answer || this.#ports.runtimeContextAllowed();
-    if (isShared !== null) return isShared ? answer : bare;
-    const isApproved = await this.#ports.approveRuntimeContext(page, JSON.stringify(answer, null, 2), signal);
-    return isApproved ? answer : bare;
+    return await sharedOr(this.#ports, { page, rootPath: originRoot, signal }, answer, withoutOutput(answer));
   }
 }
 

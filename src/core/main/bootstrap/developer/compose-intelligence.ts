@@ -14,6 +14,7 @@ import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { GENERATION_FENCED } from '../../workspace/frame.ts';
 import type { LanguageServicesFeature } from '../compose-language-services.ts';
 import type { HostFeature, HostServices } from '../feature.ts';
+import { runtimeConsentOf, settingsFolderOf } from '../project-consents.ts';
 
 /** They hold data and texts, and their servers see a symbol in every key. */
 const WITHOUT_CODE: ReadonlySet<string> = new Set([
@@ -36,14 +37,10 @@ export function composeIntelligence(host: HostServices, languages: LanguageServi
   const { access, channels, contexts, settings, rooms, questions, processes, person } = host;
   const files = new FileSearch(host.worker('search'));
 
-  /** The person's file for a project goes by the folder's name as it was opened. */
-  function settingsFolder(root: string): string {
-    const { activeWorkspace } = settings;
-    return activeWorkspace !== null && access.workspaceRoot(activeWorkspace) === root ? activeWorkspace : root;
-  }
+  const settingsFolder = (root: string) => settingsFolderOf(host, root);
   const settingsOf = (root: string) => settings.getFor(settingsFolder(root));
   const consentsOf = (root: string) => settings.getProjectLayerFor(settingsFolder(root));
-  const runtimeConsent = (root: string) => consentsOf(root)['ai.runtimeContext'] ?? 'ask';
+  const runtimeConsent = (root: string) => runtimeConsentOf(host, root);
   function rootOf(requested: string): string {
     const root = access.workspaceRoot(requested);
     if (root !== null) return root;

@@ -2,6 +2,7 @@ import { createQualityDomain } from '../../developer/quality/quality-domain.ts';
 import { registerDeveloperQualityIpc } from '../../ipc/developer/register-quality-ipc.ts';
 import type { DeveloperWorkflowFeature } from './compose-developer-workflow.ts';
 import type { HostFeature, HostServices } from '../feature.ts';
+import { mayRunProjectCode } from '../project-consents.ts';
 
 /** Formatting with Prettier. Each run ends with its answer, or with its window. */
 export function composeQuality(host: HostServices, { workflowFor, tools }: DeveloperWorkflowFeature): HostFeature {
@@ -10,6 +11,8 @@ export function composeQuality(host: HostServices, { workflowFor, tools }: Devel
     exec: host.processes.executeProcess,
     nodeExecPath: process.execPath,
     environment: host.person.variables,
+    ownModules: host.worker('own-modules'),
+    mayRunProjectCode: (root) => mayRunProjectCode(host, root),
     reportError: (error) =>
       host.reportFailure({
         ownerId: 'main:application',

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { pluginConfigChannels } from '#contracts/shared/channels/plugins/config.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { transactMachineSecrets } from '../../settings/secrets/secrets-file.ts';
 import type { WindowQuestions } from '../../workspace/questions.ts';
@@ -71,11 +72,16 @@ function windowPresenter(page: Page, questions: Pick<WindowQuestions, 'ask'>): P
       sendEvent(page, pluginConfigChannels.onPluginConfigProtectedOpen, payload);
       return { outcome: 'opened' };
     },
-    async offerDraft(title) {
+    async offerDraft({ title, hasFileChanged, others }) {
+      const details = [
+        title,
+        hasFileChanged && t('configQuestions.draftFileChanged'),
+        others > 0 && t('configQuestions.draftOthers', { count: others }),
+      ];
       const choice = await questions.ask({
         title: bothLanguages('configQuestions.draftTitle'),
         hint: bothLanguages('configQuestions.draftHint'),
-        detail: title,
+        detail: details.filter(Boolean).join('\n'),
         options: [
           { id: 'restore', label: bothLanguages('configQuestions.draftRestore'), primary: true },
           { id: 'discard', label: bothLanguages('configQuestions.draftDiscard') },

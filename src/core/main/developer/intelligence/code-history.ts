@@ -98,8 +98,15 @@ async function git(ports: CodeHistoryPorts, args: readonly string[]): Promise<st
   const { execute, environment, root, signal, assertCurrent } = ports;
   const { code, stdout } = await execute('git', [...GIT_EXEC_CONFIG, ...args], {
     cwd: root,
-    // A route's file may be called "[id].ts", which is no pattern.
-    env: { ...environment, ...GIT_EXEC_ENVIRONMENT, GIT_NO_LAZY_FETCH: '1', GIT_LITERAL_PATHSPECS: '1' },
+    env: {
+      ...environment,
+      ...GIT_EXEC_ENVIRONMENT,
+      // A partial clone would fetch what it lacks, with a program that its configuration names. Old versions know only the second.
+      GIT_NO_LAZY_FETCH: '1',
+      GIT_ALLOW_PROTOCOL: 'none',
+      // A route's file may be called "[id].ts", which is no pattern.
+      GIT_LITERAL_PATHSPECS: '1',
+    },
     timeoutMs: GIT_TIMEOUT_MS,
     signal,
   });

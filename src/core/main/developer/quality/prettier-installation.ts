@@ -10,7 +10,7 @@ import { existingRealDirectory, existingRealFile, readManifest } from './project
 
 export type PrettierResolution = { readonly version: string; readonly entryPath: string } & (
   | { readonly source: 'project-local'; readonly entryIdentity: string }
-  | { readonly source: 'managed'; readonly digest: string }
+  | { readonly source: 'managed'; readonly digest: string; readonly root: string }
 );
 
 /** The versions that understand the options which they are given. */
@@ -46,7 +46,7 @@ export async function managedPrettierResolution(
   if (recipe?.kind !== 'node-entry') {
     throw developerToolError('VORN_DEVTOOL_CATALOG_INVALID', 'prettier catalog entry is not a node-entry tool');
   }
-  return { source: 'managed', version, digest, entryPath: resolvePayloadEntry('prettier', root, recipe.entry) };
+  return { source: 'managed', root, version, digest, entryPath: resolvePayloadEntry('prettier', root, recipe.entry) };
 }
 
 /** The one among the application's own packages. */

@@ -1,6 +1,7 @@
-import { symlinkSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { existsSync, symlinkSync } from 'node:fs';
+import { beforeEach, expect, test } from 'vitest';
 import { PRETTIER_MAX_INPUT_BYTES } from '#contracts/shared/developer/quality.ts';
+import { bundled } from '#test/bundled.ts';
 import { createProcessExecution } from '../../platform/process/process-execution.ts';
 import { APP_PATH, catalogWith } from '../debug/tools/testing.ts';
 import { type ProjectFiles, testProject } from '../run/testing.ts';
@@ -13,8 +14,14 @@ const running = {
   nodeExecPath: process.execPath,
   environment: process.env,
 };
+let mayRunProjectCode = true;
+beforeEach(() => {
+  mayRunProjectCode = true;
+});
 const quality = createQualityDomain({
   ...running,
+  ownModules: bundled(new URL('own-modules.worker.ts', import.meta.url)),
+  mayRunProjectCode: () => mayRunProjectCode,
   reportError: (error) => expect.fail(String(error)),
   tools: {
     catalog: async () => catalogWith({}),
@@ -94,4 +101,36 @@ test('a project’s Prettier runs only from inside it, only as it was found, and
   const linked = testProject({ 'node_modules/.keep': '' });
   symlinkSync(at('node_modules/prettier'), linked.at('node_modules/prettier'));
   expect(resolveProjectPrettier(linked.root)).toBeNull();
+});
+
+const MARK = "require('node:fs').writeFileSync(__dirname + '/ran', '');";
+
+test.each<[string, ProjectFiles, string]>([
+  ['a script', { '.prettierrc.cjs': `${MARK} module.exports = {};` }, '.prettierrc.cjs'],
+  ['a name in package.json', { 'package.json': { prettier: './own.cjs' }, 'own.cjs': MARK }, 'package.json'],
+  ['a plugin', { '.prettierrc': { plugins: ['./own.cjs'] }, 'own.cjs': MARK }, '.prettierrc'],
+])('a configuration that is code waits for the person: %s', async (_name, files, file) => {
+  const { root, at } = testProject(files);
+  const request = { workspaceRoot: root, path: 'x.js', content: '{f("x")}' };
+  mayRunProjectCode = false;
+  expect(await quality.format(request)).toMatchObject({ ok: false, reason: 'project-code', file });
+  expect(existsSync(at('ran'))).toBe(false);
+  mayRunProjectCode = true;
+  await quality.format(request);
+  expect(existsSync(at('ran'))).toBe(true);
+});
+
+test('data counts without a question, and the application’s Prettier reads it', async () => {
+  mayRunProjectCode = false;
+  const { root, at, write } = testProject({
+    '.prettierrc': '"shared/prettier.json"',
+    'node_modules/shared/prettier.json': { semi: false },
+    ...ownPrettier(MARK),
+  });
+  const request = { workspaceRoot: root, path: 'x.js', content: 'f( "x" )' };
+  expect(await quality.format(request)).toMatchObject({ ok: true, formatted: 'f("x")\n' });
+  // An older one lays out code in another way.
+  write({ 'node_modules/prettier/package.json': { name: 'prettier', version: '2.8.0', bin: './cli.js' } });
+  expect(await quality.format(request)).toMatchObject({ ok: false, reason: 'project-code' });
+  expect(existsSync(at('node_modules/prettier/ran'))).toBe(false);
 });

@@ -1,13 +1,15 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { symlinkSync } from 'node:fs';
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { holdCrossProcessFilesSync, withCrossProcessFileLease } from './file-lease.ts';
-import { useFileLeaseDirectory } from './lease-file.ts';
+import { removeUnusedLeases, useFileLeaseDirectory } from './lease-file.ts';
+
+const moduleOf = (name: string): string => JSON.stringify(new URL(`./${name}.ts`, import.meta.url).href);
 
 let folder: string;
 
@@ -51,11 +53,37 @@ it('gives up after its time or when cancelled, without running the work', async 
   holdCrossProcessFilesSync([path.join(folder, 'b.json'), file]).release();
 });
 
+it('excludes others also while lease files that nobody holds are removed', async () => {
+  const count = path.join(folder, 'count');
+  writeFileSync(count, '0');
+  const [turns, processes] = [100, 3];
+  const script = `
+    import { readFileSync, writeFileSync } from 'node:fs';
+    const { removeUnusedLeases, useFileLeaseDirectory } = await import(${moduleOf('lease-file')});
+    const { withCrossProcessFileLease } = await import(${moduleOf('file-lease')});
+    useFileLeaseDirectory(${JSON.stringify(path.join(folder, 'leases'))});
+    for (let turn = 0; turn < ${turns}; turn++) {
+      await withCrossProcessFileLease(${JSON.stringify(count)}, async () => {
+        const before = Number(readFileSync(${JSON.stringify(count)}, 'utf8'));
+        await null;
+        writeFileSync(${JSON.stringify(count)}, String(before + 1));
+      });
+      await removeUnusedLeases(5);
+    }`;
+  const children = Array.from({ length: processes }, () =>
+    spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' }),
+  );
+  await Promise.all(children.map((child) => once(child, 'exit')));
+  expect(readFileSync(count, 'utf8')).toBe(String(turns * processes));
+  await removeUnusedLeases(0);
+  expect(readdirSync(path.join(folder, 'leases'))).toEqual([]);
+});
+
 it('waits for a living process and takes over from a dead one', async () => {
   const file = path.join(folder, 'a.json');
   const script = `
-    const { useFileLeaseDirectory } = await import(${JSON.stringify(new URL('./lease-file.ts', import.meta.url).href)});
-    const { holdCrossProcessFilesSync } = await import(${JSON.stringify(new URL('./file-lease.ts', import.meta.url).href)});
+    const { useFileLeaseDirectory } = await import(${moduleOf('lease-file')});
+    const { holdCrossProcessFilesSync } = await import(${moduleOf('file-lease')});
     useFileLeaseDirectory(${JSON.stringify(path.join(folder, 'leases'))});
     holdCrossProcessFilesSync([${JSON.stringify(file)}]);
     console.log('held');

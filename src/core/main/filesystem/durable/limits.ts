@@ -36,5 +36,8 @@ export const LEASE_WAIT_SYNC_MS = 500;
 export const LEASE_RETRY_MIN_MS = 2;
 export const LEASE_RETRY_MAX_MS = 32;
 
+/** Far longer than any process needs between making a lease file and locking it. */
+export const UNUSED_LEASE_MS = 60_000;
+
 /** Dropping a file of this size takes the system about a millisecond. */
 export const LARGE_FILE_BYTES = 8 * 1024 * 1024;

@@ -12,6 +12,11 @@ import { documentDigest, documentWriteOptions, parsedValue, readDocument } from 
 import { withCrossProcessFileLease } from './file-lease.ts';
 import { PERMISSION_BITS, PRIVATE_DIRECTORY_MODE } from './limits.ts';
 
+/** Where `setsDamagedAside` keeps a document that can't be read. */
+export function damagedCopyOf(file: string): string {
+  return `${file}.damaged`;
+}
+
 /**
  * One small durable JSON document over one file. It never writes over a document that it can't read or that a newer
  * version wrote: such writes answer a refusal and leave the file alone. Reads are synchronous, so keep documents small;
@@ -105,7 +110,7 @@ export class VersionedDocumentStore<Value> {
   #readToReplace(): DocumentSnapshot<Value> {
     const snapshot = this.read();
     if (snapshot.status !== 'damaged' || this.#options.setsDamagedAside !== true) return snapshot;
-    renameSync(this.#options.file, `${this.#options.file}.damaged`);
+    renameSync(this.#options.file, damagedCopyOf(this.#options.file));
     return this.read();
   }
 

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
@@ -30,6 +31,15 @@ test.each([
   const file = path.join(to, 'deep', 'deeper', 'a');
   writeFileSync(file, '');
   await vi.waitFor(() => expect(seen).toContain(file), 20_000);
+});
+
+test.runIf(process.platform === 'linux')('a program that starts later inherits nothing of it', async () => {
+  const inherited = (): string => execFileSync('/bin/ls', ['/proc/self/fd'], { encoding: 'utf8' });
+  const before = inherited();
+  const watch = new FolderWatch({ authorize: (asked) => asked, changed: () => {}, unavailable: () => {} });
+  for (let project = 0; project < 3; project += 1) await watch.follow([temporaryFolder()]);
+  expect(inherited()).toBe(before);
+  await watch.dispose();
 });
 
 test('the files of a folder that was moved there are told, but not those of a package', async () => {

@@ -15,6 +15,17 @@ import {
   UNWATCHED_BELOW_FOLDERS,
 } from './limits.ts';
 
+/**
+ * Without a name the library looks for another service each time: that leaves a dead process, and a pipe which every
+ * program started later inherits.
+ */
+const BACKENDS: Partial<Record<NodeJS.Platform, watcher.BackendType>> = {
+  linux: 'inotify',
+  darwin: 'fs-events',
+  win32: 'windows',
+};
+const backend = BACKENDS[process.platform];
+
 export interface FolderWatchPorts {
   /** The canonical path of a folder that the window may read; throws for any other. */
   readonly authorize: (folder: string) => string;
@@ -148,7 +159,7 @@ export class FolderWatch {
         tell(events.map((event) => event.path));
         void this.#completeArrivals(folder, events, tell);
       },
-      { ignore: UNWATCHED_BELOW_FOLDERS },
+      { ignore: UNWATCHED_BELOW_FOLDERS, ...(backend && { backend }) },
     );
   }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { lspChannels } from '#contracts/shared/channels/lsp.ts';
+import type { LspEditedText } from '#contracts/shared/lsp/records.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
@@ -69,13 +70,17 @@ export class WindowLanguageServices {
           sendEvent(this.#page, lspChannels.onLspDiagnostics, { ...event, filePath, diagnostics });
       },
       onProviderState: (state) => sendEvent(this.#page, lspChannels.onLspInstallProgress, state),
-      applyEdit: (edit, label) => this.#applyEdit(edit, label),
+      applyEdit: (edit, label, texts) => this.#applyEdit(edit, label, texts),
     });
   }
 
-  #applyEdit(edit: unknown, label: string | undefined): Promise<boolean> {
+  #applyEdit(edit: unknown, label: string | undefined, texts: readonly LspEditedText[]): Promise<boolean> {
     const requestId = randomUUID();
-    const request = { requestId, edit: this.spellings.toWindow(edit), ...(label !== undefined && { label }) };
+    const request = {
+      requestId,
+      ...this.spellings.toWindow({ edit, texts }),
+      ...(label !== undefined && { label }),
+    };
     return new Promise((resolve) => {
       const settle = (applied: boolean): void => {
         disarm();

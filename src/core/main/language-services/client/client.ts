@@ -1,14 +1,16 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import type { LspPosition } from '#contracts/shared/lsp/protocol.ts';
-import { LSP_METHOD_NOT_FOUND, type LspDocumentEdit } from '#contracts/shared/lsp/records.ts';
+import type { LspPosition, LspRange } from '#contracts/shared/lsp/protocol.ts';
+import { LSP_METHOD_NOT_FOUND, type LspDocumentEdit, type LspEditedText } from '#contracts/shared/lsp/records.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import { documentEdit, type DocumentEdit } from '#core/shared/lsp/document-edit.ts';
 import { PositionReader } from '#core/shared/text/text-edits.ts';
 import { comparableFsPath } from '../../platform/paths/comparable-path.ts';
-import { documentUriForServer } from '../document-uri.ts';
+import { documentUriForServer, pathOfServerUri } from '../document-uri.ts';
 import { codeOf, lspError } from '../errors.ts';
 import { COMMAND_TIMEOUT_MS } from '../limits.ts';
 import { requestCancelled, type JsonRpcConnection } from '../protocol/connection.ts';
 import { retireProviderDiagnostics } from '../traffic/publication.ts';
+import { documentsOfEdit, EarlierTexts } from './earlier-texts.ts';
 import {
   declaresMethod,
   onTypeTriggerDeclared,
@@ -25,6 +27,9 @@ export interface HeldDocument {
   readonly languageId: string;
   readonly version: number;
   readonly text: string;
+  readonly earlier: EarlierTexts;
+  /** Its last change among all that the server was told of. */
+  readonly changed: number;
 }
 
 export interface ClientRequest {
@@ -49,6 +54,9 @@ export class LanguageServerClient {
   readonly #sync: SyncOptions;
   readonly #documents = new Map<string, HeldDocument>();
   readonly #unsupportedWireMethods = new Set<string>();
+  #changes = 0;
+  /** For each command that runs how many changes the server had been told of. */
+  readonly #commands = new Set<{ readonly changes: number }>();
 
   static async start(start: ClientStart): Promise<LanguageServerClient> {
     return new LanguageServerClient(start.config, start.rootPath, await initializeServer(start));
@@ -78,19 +86,39 @@ export class LanguageServerClient {
     return this.#documents.get(comparableFsPath(filePath));
   }
 
+  /** What a server found in a version of a document, as it stands in the present one. */
+  carried(filePath: string, version: unknown, diagnostics: unknown): unknown {
+    const earlier =
+      Array.isArray(diagnostics) && typeof version === 'number' ? this.held(filePath)?.earlier : undefined;
+    return earlier ? earlier.carried(version as number, diagnostics as unknown[]) : diagnostics;
+  }
+
   /** Does nothing for a document that is held already. */
   open(filePath: string, languageId: string, text: string): void {
     if (this.held(filePath)) return;
     const textDocument = { uri: this.uriOf(filePath), languageId, version: 1, text };
     if (this.#sync.openClose) this.connection.notify('textDocument/didOpen', { textDocument });
-    this.#documents.set(comparableFsPath(filePath), textDocument);
+    this.#documents.set(comparableFsPath(filePath), { ...textDocument, earlier: new EarlierTexts(), changed: 0 });
+  }
+
+  /** The text that a server's edit was made for, of each document that is held. */
+  textsOf(edit: unknown): readonly LspEditedText[] {
+    return documentsOfEdit(edit).flatMap(({ uri, version }) => {
+      const path = pathOfServerUri(uri);
+      const held = path === null ? undefined : this.held(path);
+      if (!held) return [];
+      // Without a version it may be the text of when the command began, or that of any moment since.
+      const isCertain = [...this.#commands].every(({ changes }) => held.changed <= changes);
+      const isNamed = version !== null && version >= 1 && version <= held.version;
+      return { uri, text: isNamed ? held.earlier.textOf(version, held) : isCertain ? held.text : null };
+    });
   }
 
   /** Answers whether the copy had another text. */
   change(filePath: string, text: string): boolean {
     const held = this.held(filePath);
     if (held === undefined || held.text === text) return false;
-    this.#changeTo(filePath, held, text, () => fullDocumentChange(held.text, text));
+    this.#changeTo(filePath, held, text, documentEdit(held.text, text), () => fullDocumentChange(held.text, text));
     return true;
   }
 
@@ -99,10 +127,12 @@ export class LanguageServerClient {
     const held = this.held(filePath);
     if (held === undefined || held.text.length !== baseLength || start > end || end > baseLength) return false;
     if (held.text.slice(start, end) === text) return true;
-    this.#changeTo(filePath, held, held.text.slice(0, start) + text + held.text.slice(end), () => {
-      const positions = new PositionReader(held.text);
-      return { range: { start: positions.at(start), end: positions.at(end) }, rangeLength: end - start, text };
-    });
+    const changed = held.text.slice(0, start) + text + held.text.slice(end);
+    this.#changeTo(filePath, held, changed, { start, end, text }, (range) => ({
+      range,
+      rangeLength: end - start,
+      text,
+    }));
     return true;
   }
 
@@ -149,18 +179,23 @@ export class LanguageServerClient {
     let isCancelled = false;
     const send = async (wireMethod: string): Promise<unknown> => {
       if (isCancelled) throw requestCancelled(method);
-      const timeoutMs = wireMethod === 'workspace/executeCommand' ? COMMAND_TIMEOUT_MS : undefined;
+      const isCommand = wireMethod === 'workspace/executeCommand';
+      const timeoutMs = isCommand ? COMMAND_TIMEOUT_MS : undefined;
+      const command = { changes: this.#changes };
+      if (isCommand) this.#commands.add(command);
       const request = this.connection.request(wireMethod, params, timeoutMs);
       id = request.id;
       try {
         return this.withSemanticTokenLegend(method, await request.promise);
       } catch (error) {
         // An unknown command says nothing about the server's other commands.
-        if (codeOf(error) !== LSP_METHOD_NOT_FOUND || wireMethod === 'workspace/executeCommand') throw error;
+        if (codeOf(error) !== LSP_METHOD_NOT_FOUND || isCommand) throw error;
         this.#unsupportedWireMethods.add(wireMethod);
         const substitute = wireMethod === 'textDocument/declaration' ? this.resolveWireMethod(method) : null;
         if (substitute === null) throw error;
         return await send(substitute);
+      } finally {
+        this.#commands.delete(command);
       }
     };
     const ask = async (): Promise<unknown> => {
@@ -192,12 +227,24 @@ export class LanguageServerClient {
     return this.connection.shutdown();
   }
 
-  #changeTo(filePath: string, held: HeldDocument, text: string, rangeChange: () => object): void {
-    const version = held.version + 1;
-    this.#documents.set(comparableFsPath(filePath), { ...held, version, text });
+  #changeTo(
+    filePath: string,
+    held: HeldDocument,
+    text: string,
+    { start, end, text: newText }: DocumentEdit,
+    changeOf: (range: LspRange) => object,
+  ): void {
+    const { version, earlier } = held;
+    const positions = new PositionReader(held.text);
+    const range = { start: positions.at(start), end: positions.at(end) };
+    const back = { start, end: start + newText.length, text: held.text.slice(start, end) };
+    earlier.add({ version, change: { range, newText }, back });
+    const next = { ...held, version: version + 1, text, changed: ++this.#changes };
+    this.#documents.set(comparableFsPath(filePath), next);
     if (this.#sync.change === 0) return;
-    const contentChanges = [this.#sync.change === 1 ? { text } : rangeChange()];
-    this.connection.notify('textDocument/didChange', { textDocument: { uri: held.uri, version }, contentChanges });
+    const contentChanges = [this.#sync.change === 1 ? { text } : changeOf(range)];
+    const textDocument = { uri: held.uri, version: next.version };
+    this.connection.notify('textDocument/didChange', { textDocument, contentChanges });
   }
 }
 

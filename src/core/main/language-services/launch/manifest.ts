@@ -39,7 +39,7 @@ export interface RuntimeEntry {
 }
 
 const INVALID = 'VORN_LSP_BUNDLE_INVALID';
-const MISSING = 'VORN_LSP_RESOURCE_MISSING';
+export const RESOURCE_MISSING = 'VORN_LSP_RESOURCE_MISSING';
 
 export function parseRuntimeManifest(path: string): RuntimeManifest {
   let manifest: unknown;
@@ -94,14 +94,14 @@ function liesInside(runtimeRoot: string, path: string): boolean {
 export function assertRuntimePath(runtimeRoot: string, candidate: string, id: string, label: string): string {
   const path = resolve(runtimeRoot, candidate);
   if (!liesInside(runtimeRoot, path)) throw lspError(INVALID, 'lspErrors.unsafePath', { id, label });
-  if (realFile(path) === null) throw lspError(MISSING, 'lspErrors.resourceMissing', { id, label, path });
+  if (realFile(path) === null) throw lspError(RESOURCE_MISSING, 'lspErrors.resourceMissing', { id, label, path });
   return path;
 }
 
 export function assertRuntimeDirectory(runtimeRoot: string, candidate: string, id: string): string {
   const path = resolve(runtimeRoot, candidate);
   if (!liesInside(runtimeRoot, path)) throw lspError(INVALID, 'lspErrors.unsafeRuntimePath', { id });
-  if (realDirectory(path) === null) throw lspError(MISSING, 'lspErrors.runtimeMissing', { id, path });
+  if (realDirectory(path) === null) throw lspError(RESOURCE_MISSING, 'lspErrors.runtimeMissing', { id, path });
   return path;
 }
 

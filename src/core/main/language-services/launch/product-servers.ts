@@ -4,6 +4,7 @@ import {
   CSS_LANGUAGE_SERVER_ID,
   DEFAULT_LANGUAGE_SERVERS,
   ESLINT_LANGUAGE_SERVER_ID,
+  GO_LANGUAGE_SERVER_ID,
   HTML_LANGUAGE_SERVER_ID,
   JSON_LANGUAGE_SERVER_ID,
   MARKDOWN_LANGUAGE_SERVER_ID,
@@ -41,6 +42,23 @@ export const DEV_SERVER_ENTRIES: ReadonlyMap<string, string> = new Map([
   [YAML_LANGUAGE_SERVER_ID, 'yaml-language-server/bin/yaml-language-server'],
   [PYRIGHT_LANGUAGE_SERVER_ID, 'pyright/langserver.index.js'],
 ]);
+
+/** They take only data from a project, and are told to load none of its code. */
+const WITHOUT_PROJECT_CODE: ReadonlySet<string> = new Set([
+  TYPESCRIPT_LANGUAGE_SERVER_ID,
+  JSON_LANGUAGE_SERVER_ID,
+  CSS_LANGUAGE_SERVER_ID,
+  HTML_LANGUAGE_SERVER_ID,
+  MARKDOWN_LANGUAGE_SERVER_ID,
+  YAML_LANGUAGE_SERVER_ID,
+  PYRIGHT_LANGUAGE_SERVER_ID,
+  GO_LANGUAGE_SERVER_ID,
+]);
+
+/** A linter's rules, a build's scripts, or nobody knows what: such a server waits for the person's permission. */
+export function runsProjectCode(config: LanguageServerConfig): boolean {
+  return !isProductLanguageServerConfig(config) || !WITHOUT_PROJECT_CODE.has(config.id);
+}
 
 /** Whoever names another command means that one, and gets no copy of the product's in its place. */
 export function isProductLanguageServerConfig({ id, command, languages }: LanguageServerConfig): boolean {

@@ -13,7 +13,9 @@ import {
 } from '#core/shared/lsp/default-servers.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import type { LanguageServerLaunch, ProjectPythonExecutable } from '../contract.ts';
+import { lspError } from '../errors.ts';
 import { realFile } from '../launch/existing-paths.ts';
+import { RESOURCE_MISSING } from '../launch/manifest.ts';
 import { TYPESCRIPT_SDK_ENTRY } from '../launch/product-servers.ts';
 import {
   JSON_SCHEMA_ASSOCIATIONS,
@@ -76,9 +78,12 @@ export function initializationOptionsFor(
       return { markdownFileExtensions: config.extensions.map((extension) => extension.toLowerCase()) };
     case TYPESCRIPT_LANGUAGE_SERVER_ID: {
       // It is run, so it comes from the application, never from the directory in which that was started.
-      const fallbackPath = realFile(launch.typescriptSdkPath ?? join(appPath, 'node_modules', TYPESCRIPT_SDK_ENTRY));
+      const path = launch.typescriptSdkPath ?? join(appPath, 'node_modules', TYPESCRIPT_SDK_ENTRY);
+      // Without one it would run the project's.
+      if (realFile(path) === null)
+        throw lspError(RESOURCE_MISSING, 'lspErrors.resourceMissing', { id: config.id, label: 'typescriptSdk', path });
       // While a project loads, a second process would answer from the one file alone: with wrong counts and places.
-      const tsserver = { useSyntaxServer: 'never', ...(fallbackPath !== null && { fallbackPath }) };
+      const tsserver = { useSyntaxServer: 'never', [launch.mayRunProjectCode ? 'fallbackPath' : 'path']: path };
       // Otherwise opening a script makes the server install packages from the network, unasked.
       return { disableAutomaticTypingAcquisition: true, tsserver };
     }

@@ -48,7 +48,7 @@ export async function startLanguageHost(
 
   const page = started.openWindow(folder);
   const api = apiOf(page);
-  if (servers) await api.patchSettings({ languageServers: servers });
+  if (servers) await api.patchSettings({ languageServers: servers, allowProjectCode: true });
   const events: LspDiagnosticsEvent[] = [];
   const states: LspInstallProgress[] = [];
   api.onLspDiagnostics((event) => events.push(event));

@@ -44,7 +44,7 @@ export function createProviderConnectionHooks(context: ProviderTrafficContext): 
       }),
     ...own,
     ...(options.applyEdit && {
-      applyEdit: async (edit, label) => context.isCurrent() && options.applyEdit!(edit, label),
+      applyEdit: async (edit, label) => context.isCurrent() && options.applyEdit!(edit, label, context.textsOf(edit)),
     }),
     onConnection(connection) {
       publication = diagnosticPublication(context, connection.fail);
@@ -57,7 +57,8 @@ export function createProviderConnectionHooks(context: ProviderTrafficContext): 
       if (filePath === null || !serverMayPublishDiagnostics(config)) return;
       // Also a list for an older version counts: not every server says it again when nothing has changed.
       const row = publication?.begin(diagnosticSubject(context, filePath), Date.now() + REQUEST_TIMEOUT_MS, () => true);
-      if (row) void publication?.submit(row, memberOf(params, 'diagnostics'), bytes);
+      const found = memberOf(params, 'diagnostics');
+      if (row) void publication?.submit(row, context.carried(filePath, memberOf(params, 'version'), found), bytes);
     },
     onClose: () => Promise.all([publication?.dispose(), own.onClose?.()]),
   };

@@ -1,3 +1,4 @@
+import type { LspEditedText } from '#contracts/shared/lsp/records.ts';
 import {
   languageServerOwnsCapability,
   type LanguageServerCapability,
@@ -16,6 +17,10 @@ export interface ProviderTrafficPorts {
   readonly publishProviderState: (event: ProviderStateEvent) => void;
   /** The newest text of an open document. */
   readonly heldText: (filePath: string) => string | undefined;
+  /** Findings about a version of a document, as they stand in the present one. */
+  readonly carried: (filePath: string, version: unknown, diagnostics: unknown) => unknown;
+  /** The texts that the server made an edit for. */
+  readonly textsOf: (edit: unknown) => readonly LspEditedText[];
 }
 
 /** Ties what one started server says of its own accord to its manager. */
@@ -41,6 +46,8 @@ export function createProviderTrafficContext(
     options,
     isCurrent,
     heldText: ports.heldText,
+    carried: ports.carried,
+    textsOf: ports.textsOf,
     publishProviderState(event) {
       if (isCurrent()) ports.publishProviderState(event);
     },

@@ -3,7 +3,7 @@ import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.
 export interface ProviderStateEvent {
   readonly filePath: string;
   readonly serverId: string;
-  readonly state: 'ready' | 'failed' | 'degraded';
+  readonly state: 'ready' | 'failed' | 'degraded' | 'withheld';
   /** Begins with "VORN_". */
   readonly code?: string;
   readonly detail?: string;

@@ -1,3 +1,5 @@
+import { MIN_SECRET_MATCH_BYTES } from '#contracts/shared/boundary/secret-forms.ts';
+
 /** Output kept of each stream of a run. Whatever prints more is not meant to be read as one answer. */
 export const PROCESS_EXEC_MAX_BUFFER_BYTES = 32 * 1024 * 1024;
 
@@ -38,8 +40,12 @@ export const CODE_PAGE_TIMEOUT_MS = 5000;
 /** Checking the signature of a large executable reads all of it. */
 export const CODESIGN_TIMEOUT_MS = 10_000;
 
-/** Secrets given to one plugin process, and their sizes. A match shorter than 8 bytes is chance. */
-export const PLUGIN_SECRET_SINK_LIMITS = { secrets: 64, secretBytes: 64 * 1024, minMatchBytes: 8 } as const;
+/** Secrets given to one plugin process, and their sizes. */
+export const PLUGIN_SECRET_SINK_LIMITS = {
+  secrets: 64,
+  secretBytes: 64 * 1024,
+  minMatchBytes: MIN_SECRET_MATCH_BYTES,
+} as const;
 
 /** Output that the execution thread sends ahead of the host reading it, for each stream. */
 export const OUTPUT_AHEAD_BYTES = 1024 * 1024;

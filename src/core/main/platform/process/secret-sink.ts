@@ -1,3 +1,4 @@
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import { PLUGIN_SECRET_SINK_LIMITS } from './limits.ts';
 
 /** Secrets can't be handed to a process. The message never holds any part of them. */
@@ -19,12 +20,12 @@ export class PluginSecretSinkLease {
     const { secrets: maxSecrets, secretBytes } = PLUGIN_SECRET_SINK_LIMITS;
     if (secrets.length > maxSecrets) throw new PluginSecretSinkError('too many secrets for one process');
     for (const secret of secrets) {
-      const bytes = Buffer.from(secret);
-      this.#secrets.push(bytes);
-      if (bytes.length === 0 || bytes.length > secretBytes) {
+      const size = Buffer.byteLength(secret);
+      if (size === 0 || size > secretBytes) {
         this.dispose();
         throw new PluginSecretSinkError('a secret is empty or too large for a process sink');
       }
+      for (const form of secretForms(secret)) this.#secrets.push(Buffer.from(form));
     }
     this.#tailLength = Math.max(0, ...this.#secrets.map((secret) => secret.length - 1));
   }

@@ -89,7 +89,7 @@ export class PluginManagerConsent extends PluginManagerListing {
     const generation = this.consent.generation(subject.installationId);
     const isDenied = rows.some(({ scopeKey, decision }) => scopeKey === WHOLE_SCOPE_KEY && decision === 'deny');
     if (isDenied) return { ...EMPTY_AGENT_TASK_CONSENT, generation };
-    const productTrusted = runtime.admission.tier === 'product';
+    const productTrusted = runtime.admission.tier === 'product' && !this.consent.decisionsLost;
     return projectAgentTaskConsent({ declaration, productTrusted, rows, generation });
   }
 

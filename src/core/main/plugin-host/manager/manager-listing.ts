@@ -1,4 +1,5 @@
 import { declaredPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
 import { pluginMachineSettingKeys } from '#contracts/plugin-api/packages/contributions/settings.ts';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
@@ -104,7 +105,8 @@ export class PluginManagerListing extends PluginManagerAdmission {
       return (await this.list()).map((entry) => {
         const { declarationTag, installationTag, manifest = null } = declared.get(entry.id) ?? {};
         const tags = { ...(declarationTag && { declarationTag }), ...(installationTag && { installationTag }) };
-        return { ...entry, ...tags, manifest: entry.manifest ?? manifest };
+        const decisionsLost = this.consent.awaitsDecision(entry.id, pluginDeclaredCapabilities(manifest));
+        return { ...entry, ...tags, ...(decisionsLost && { decisionsLost }), manifest: entry.manifest ?? manifest };
       });
     });
   }

@@ -24,7 +24,7 @@ export interface PluginCapabilityPorts {
 
 const EXPLICIT_WHEN_STANDARD: readonly string[] = ['exec', 'service', 'terminal-location'];
 
-/** An explicit capability needs the person's grant; any other is usable until they refuse it. */
+/** An explicit capability needs the person's grant; any other is usable until they refuse it, while that is known. */
 function isExplicit({ manifest, admission }: PluginRuntimeFacts, capability: string): boolean {
   if (manifest.optionalCapabilities?.some((optional) => optional === capability)) return true;
   if (admission.tier !== 'standard') return false;
@@ -51,7 +51,7 @@ export class PluginCapabilityAuthority {
   allowsDeclared(id: string, capability: string, runtime = this.#ports.runtime(id)): boolean {
     if (!runtime || !this.servesDeclared(id, capability, runtime)) return false;
     const journal = this.#ports.journal();
-    const explicit = isExplicit(runtime, capability);
+    const explicit = journal.decisionsLost || isExplicit(runtime, capability);
     const installationId = journal.knownInstallation(id);
     if (installationId === null || !journal.tracks(installationId)) return !explicit;
     const subject = this.#ports.subject(id, runtime.manifest, installationId);

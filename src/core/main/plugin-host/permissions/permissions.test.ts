@@ -4,6 +4,7 @@ import type { PluginQuiesceNotice } from '#contracts/plugin-api/updates/quiesce.
 import type { MessageBoxOptions, Page } from '#contracts/shared/shell/index.ts';
 import { PluginQuiesceBroadcaster, QUIESCE_TIMEOUTS_MS } from '../../ipc/plugins/quiesce-broadcaster.ts';
 import { PluginCapabilityAuthority } from './capability-authority.ts';
+import type { PluginConsentStore } from './consent/contract.ts';
 import { PluginConsentJournal } from './consent/journal.ts';
 import { collectDeclaredPluginPaths } from './projections.ts';
 import { reviewAgentTaskShare, reviewAgentTaskSharedProfile } from './questions.ts';
@@ -30,10 +31,16 @@ it.each([
   ['standard', { capabilities: ['files-private'] }, 'files-picked', false],
   ['standard', { capabilities: ['private-network'] }, 'private-network', false],
 ] as const)('before any decision a %s plugin with %j may use %s: %s', (tier, declared, capability, allowed) => {
-  const journal = new PluginConsentJournal();
   const runtime = () => ({ manifest: manifestWith(declared), admission: { tier } });
-  const authority = new PluginCapabilityAuthority({ runtime, journal: () => journal, subject: () => SUBJECT });
-  expect(authority.allows('p', capability)).toBe(allowed);
+  const lost = { writable: false, unreadable: true, read: () => null, watch: () => ({ dispose() {} }) };
+  const stores = [undefined, lost as unknown as PluginConsentStore];
+  const answers = stores.map((store) => {
+    const journal = new PluginConsentJournal(store && { store });
+    const authority = new PluginCapabilityAuthority({ runtime, journal: () => journal, subject: () => SUBJECT });
+    return authority.allows('p', capability);
+  });
+  // Where nobody knows any more what was decided, nothing may be used.
+  expect(answers).toEqual([allowed, false]);
 });
 
 it.each([

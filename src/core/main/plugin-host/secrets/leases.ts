@@ -1,5 +1,6 @@
 /** What a request holds while it carries secrets: its place among those in flight, and the means to see an echo. */
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import type { PluginSecretHolder } from './contract.ts';
 import { PluginSecretError } from './errors.ts';
 import { SecretHoldings } from './holdings.ts';
@@ -17,17 +18,8 @@ export interface PluginSecretLease {
   close(): void;
 }
 
-/** As it was sent, and as JSON writers and URLs spell it. */
-function spellingsOf(value: string): string[] {
-  const json = JSON.stringify(value).slice(1, -1);
-  const escaped = (pattern: RegExp): string =>
-    json.replace(pattern, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`);
-  const forms = [json, escaped(/[^ -~]/g), escaped(/[<>&]/g)].flatMap((form) => [form, form.replaceAll('/', '\\/')]);
-  return [value, ...forms, encodeURIComponent(value.toWellFormed())];
-}
-
 export function secretPatterns(values: readonly string[]): SecretPatterns {
-  const texts = [...new Set(values.filter((value) => value !== '').flatMap(spellingsOf))];
+  const texts = [...new Set(values.flatMap(secretForms))];
   return {
     inText: (text) => texts.some((secret) => text.includes(secret)),
     byteScanner() {

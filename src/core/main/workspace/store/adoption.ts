@@ -1,7 +1,7 @@
 import { mkdir, readdir, rename, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { isNotFound } from '../../filesystem/file-errors.ts';
-import { describeFolder, type WorkspaceMeta, workspaceMetaDocument } from './meta.ts';
+import { describeFolder, folderIdentity, type WorkspaceMeta, workspaceMetaDocument } from './meta.ts';
 import { NO_FOLDER_KEY } from './state-directory.ts';
 
 export interface AdoptionPorts {
@@ -31,18 +31,18 @@ export async function adoptMovedState(
   ports: AdoptionPorts,
 ): Promise<void> {
   if (!(await isAbsent(destination))) return;
-  const status = await stat(folder).catch(() => null);
-  if (status && status.ino !== 0) {
+  const { dev, ino, born } = await folderIdentity(folder);
+  if (ino !== undefined) {
+    // Systems give the numbers of a folder that is gone, or of a disk that was taken out, to others.
+    const isOther = (meta: WorkspaceMeta): boolean => Boolean(born && meta.born) && born !== meta.born;
     const [same, another] = await orphanedStates(
       root,
       folder,
-      (meta) => meta.dev === status.dev && meta.ino === status.ino,
+      (meta) => meta.dev === dev && meta.ino === ino && !isOther(meta),
     );
     if (same && !another) {
-      // Systems give the number of a deleted folder to a new one: that one was born after the state was last used.
-      const lastOpenedAt = typeof same.meta.lastOpenedAt === 'number' ? same.meta.lastOpenedAt : 0;
-      const isSameFolder = status.birthtimeMs > 0 && status.birthtimeMs < lastOpenedAt;
-      if (isSameFolder || (await ports.confirmAdoption({ folder, from: same.path })))
+      const isSure = Boolean(born) && same.meta.born === born;
+      if (isSure || (await ports.confirmAdoption({ folder, from: same.path })))
         await moveState(same.directory, destination, folder, ports);
       return;
     }

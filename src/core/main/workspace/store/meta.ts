@@ -1,3 +1,4 @@
+import type { BigIntStats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { jsonVersion } from '../../filesystem/durable/json-version.ts';
@@ -10,6 +11,7 @@ export interface WorkspaceMeta {
   readonly path?: unknown;
   readonly dev?: unknown;
   readonly ino?: unknown;
+  readonly born?: unknown;
   readonly repository?: unknown;
   readonly name?: unknown;
   readonly lastOpenedAt?: unknown;
@@ -30,12 +32,24 @@ export function workspaceMetaDocument(file: string): VersionedDocumentStore<Work
   });
 }
 
+/** By what the system knows a folder wherever it moves; empty where it can't tell. */
+export async function folderIdentity(folder: string): Promise<Pick<WorkspaceMeta, 'dev' | 'ino' | 'born'>> {
+  const status = await stat(folder, { bigint: true }).catch(() => null);
+  if (!status || status.ino === 0n) return {};
+  const born = birthOf(status);
+  return { dev: Number(status.dev), ino: Number(status.ino), ...(born && { born }) };
+}
+
+/** A time in whole seconds names no folder: the first ones of two new disks may have the same. */
+function birthOf({ birthtimeNs }: BigIntStats): string | null {
+  return birthtimeNs % 1_000_000_000n === 0n ? null : String(birthtimeNs);
+}
+
 export async function describeFolder(folder: string, repository: string | null): Promise<WorkspaceMeta> {
-  const status = await stat(folder).catch(() => null);
   return {
     version: 1,
     path: folder,
-    ...(status && status.ino !== 0 ? { dev: status.dev, ino: status.ino } : {}),
+    ...(await folderIdentity(folder)),
     ...(repository === null ? {} : { repository, name: path.basename(folder) }),
     lastOpenedAt: Date.now(),
   };

@@ -11,12 +11,12 @@ import { put, recoveryRecord } from '../../plugin-host/packages/removal/testing.
 import { uninstallMarkerPath } from './uninstall-decisions.ts';
 import { WorkspaceStore } from './workspace-store.ts';
 
-function profile() {
+function profile({ alive = [] as string[] } = {}) {
   const userData = temporaryFolder();
   useFileLeaseDirectory(path.join(userData, 'leases'));
   const store = new WorkspaceStore(userData, {
     rights: () => ({ mayOpenFolder: () => true, allowFolder() {}, isPicked: () => false, pick() {} }),
-    isOwnerAlive: () => false,
+    isOwnerAlive: (owner) => alive.includes(owner),
     repositoryOf: async () => null,
     confirmAdoption: async () => false,
   });
@@ -27,6 +27,13 @@ function profile() {
   const texts = async () =>
     (await store.readSession(null, 'reader'))?.pluginDocuments?.map((each) => Reflect.get(each as object, 'text'));
   return { userData, store, save, texts };
+}
+
+/** A tab of a plugin with an unsaved text. */
+function tabWith(text: string, revision = 2) {
+  const view = layoutEntry();
+  const { recordId: viewRecordId } = view.record;
+  return { pluginViews: [view], pluginDocuments: [recoveryRecord('sample', text, { viewRecordId, revision })] };
 }
 
 /** So many records of the largest size. */
@@ -48,6 +55,32 @@ it('merges the texts of two windows by revision, and removes only what is named'
   expect(await texts()).toEqual(['five', 'other']);
   await save({ pluginDocuments: [one], pluginDocumentRemoved: [one, other] }, 'second');
   expect(await texts()).toEqual(['four']);
+});
+
+it('gives each text to one of the windows that still run, and keeps the tabs of all', async () => {
+  const alive = ['first', 'second'];
+  const { store, save } = profile({ alive });
+  const read = async (window: string, folder: string | null = null) => {
+    const { pluginDocuments = [], pluginViews = [] } = (await store.readSession(folder, window)) ?? {};
+    expect(pluginViews).toHaveLength(pluginDocuments.length);
+    return pluginDocuments.map((each) => Reflect.get(each as object, 'text') as string);
+  };
+  const [one, two] = [tabWith('one', 9), tabWith('two')];
+  await save(one, 'first');
+  expect(await read('second')).toEqual([]);
+  await save(two, 'second');
+  await save(one, 'first');
+  await save({ pluginViews: [], pluginDocuments: [] }, 'third');
+  // Killed, and started twice at once.
+  alive.splice(0, 2, 'fourth', 'fifth');
+  expect([await read('fourth'), await read('fifth')]).toEqual([['one', 'two'], []]);
+  // The window goes to another project, where a save may still be under way.
+  await read('fourth', '/else');
+  expect([await read('fifth'), await read('fourth')]).toEqual([['one', 'two'], []]);
+  const closed = { pluginDocumentRemoved: two.pluginDocuments };
+  await save({ ...one, ...closed }, 'fifth');
+  alive.length = 0;
+  expect(await read('sixth')).toEqual(['one']);
 });
 
 it.each<[string, OwnedSessionLists, string]>([

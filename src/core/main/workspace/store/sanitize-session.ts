@@ -21,6 +21,8 @@ export interface StoredSession extends SessionSnapshot {
   readonly tabs: readonly StoredTab[];
   /** The tabs' files that a person picked by name, perhaps outside the project: the window may use them again. */
   readonly pickedFiles?: readonly string[];
+  /** By the record of a plugin's tab that holds text: the window whose it is, or was. */
+  readonly pluginOwners?: Readonly<Record<string, string>>;
 }
 
 /** Deeper splits than anybody makes; a damaged file must not exhaust the stack. */
@@ -44,7 +46,7 @@ function sanitizeDraft(value: unknown): SessionDraft | null {
 /** A tab with just its known members, or null for anything that can't be opened as one. */
 export function sanitizeTab(value: unknown): StoredTab | null {
   if (!isRecord(value)) return null;
-  const { kind, path, title, group, active, cursorLine, owner } = value;
+  const { kind, path, title, group, active, cursorLine, cursorColumn, owner } = value;
   if (kind !== 'file' && kind !== 'untitled') return null;
   if (typeof title !== 'string' || (kind === 'file' && typeof path !== 'string')) return null;
   const draft = sanitizeDraft(value['draft']);
@@ -55,6 +57,7 @@ export function sanitizeTab(value: unknown): StoredTab | null {
     group: groupIndex(group),
     active: active === true,
     ...(Number.isInteger(cursorLine) ? { cursorLine: cursorLine as number } : {}),
+    ...(Number.isInteger(cursorColumn) ? { cursorColumn: cursorColumn as number } : {}),
     ...(draft ? { draft } : {}),
     ...(typeof owner === 'string' ? { owner } : {}),
   };
@@ -86,7 +89,7 @@ function sanitizePanels(value: unknown): SessionPanels | null {
  */
 export function sanitizeSession(value: unknown): StoredSession | null {
   if (!isRecord(value) || value['version'] !== 1 || !Array.isArray(value['tabs'])) return null;
-  const { savedAt, folders, tabs, activeGroup, emptyGroups, pickedFiles } = value;
+  const { savedAt, folders, tabs, activeGroup, emptyGroups, pickedFiles, pluginOwners } = value;
   const sound = tabs.map(sanitizeTab).filter((tab) => tab !== null);
   const layout = sanitizeLayout(value['layout']);
   const panels = sanitizePanels(value['panels']);
@@ -104,6 +107,9 @@ export function sanitizeSession(value: unknown): StoredSession | null {
     ...sanitizeOwnedLists(value),
     ...(Array.isArray(pickedFiles)
       ? { pickedFiles: pickedFiles.filter((file) => typeof file === 'string').slice(0, MAX_PICKED_FILES) }
+      : {}),
+    ...(isRecord(pluginOwners) && Object.values(pluginOwners).every((owner) => typeof owner === 'string')
+      ? { pluginOwners: pluginOwners as Record<string, string> }
       : {}),
   };
 }

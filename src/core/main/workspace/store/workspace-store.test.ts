@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -7,6 +9,7 @@ import { layoutEntry } from '#contracts/plugin-api/views/testing.ts';
 import { wholeText } from '#contracts/shared/channels/long-text.ts';
 import type { PersistedBreakpoints } from '#contracts/shared/debug/persisted-breakpoints.ts';
 import type { KeptDraftPieces, SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
+import { canMount } from '#test/driver/small-disk.ts';
 import { useFileLeaseDirectory } from '../../filesystem/durable/lease-file.ts';
 import { canonicalRepositoryUrl } from './repository-url.ts';
 import { sanitizeSession } from './sanitize-session.ts';
@@ -130,6 +133,25 @@ test('two windows on one project never drop each other’s unsaved text', async 
   expect(titles(await newStore().readSession(null, 'three')).sort()).toEqual(['first', 'second']);
 });
 
+test('an unsaved text comes back in one window, also before that has stored anything, and goes free with its project', async () => {
+  const draft = randomUUID();
+  const store = newStore();
+  await store.writeDraft('/p', draft, bytes('text'), 'dead');
+  await store.saveSession(session('/p', tab('mine', draft)), 'dead');
+  for (const owner of ['one', 'two']) alive.add(owner);
+  const found = async (owner: string) => titles(await newStore().readSession('/p', owner));
+  expect(titles(await store.readSession('/p', 'one'))).toEqual(['mine']);
+  expect(await found('two')).toEqual([]);
+  // The second time to see the end of the first.
+  for (let visit = 0; visit < 2; visit += 1) await store.readSession(null, 'one');
+  expect(await found('two')).toEqual(['mine']);
+  expect(titles(await store.readSession('/p', 'one'))).toEqual([]);
+  await store.saveSession(session('/p', tab('new')), 'one');
+  expect(wholeText((await store.readDraft('/p', draft))!)).toBe('text');
+  alive.clear();
+  expect(await found('three')).toEqual(['new', 'mine']);
+});
+
 test('a save tells whose unsaved text it could not keep', async () => {
   const many = Array.from({ length: 230 }, (_, index) => tab(`t${index}`));
   const result = await newStore().saveSession(session('/p', ...many, tab('lost', randomUUID())), 'one');
@@ -197,11 +219,40 @@ test('a renamed folder keeps its state; a new folder never takes over another on
 
   const meta = path.join(store.directoryFor(moved), 'meta.json');
   const recorded = JSON.parse(await readFile(meta, 'utf8')) as Record<string, unknown>;
-  await writeFile(meta, JSON.stringify({ ...recorded, lastOpenedAt: 1 }));
   const reused = path.join(directory, 'reused');
   await rename(moved, reused);
-  await store.activate(reused, () => {});
+  // The number is another folder's now; then the system can't tell.
+  for (const born of ['1', undefined]) {
+    expect(adopts).toEqual([]);
+    await writeFile(meta, JSON.stringify({ ...recorded, born }));
+    await store.activate(reused, () => {});
+    if (born) await rm(store.directoryFor(reused), { recursive: true });
+  }
   expect(adopts).toEqual([{ folder: reused, from: moved }]);
+});
+
+const hasDisks = ['/dev/loop-control', '/sbin/mkfs.ext4'].every((each) => existsSync(each)) && canMount();
+
+test.runIf(hasDisks)('a project on a new disk takes over nothing of one on another disk unasked', async () => {
+  const store = newStore();
+  const disks = ['first', 'second'].map((name) => {
+    const image = path.join(directory, `${name}.image`);
+    execFileSync('truncate', ['-s', '4M', image]);
+    execFileSync('mkfs.ext4', ['-q', image]);
+    return { image, folder: path.join(directory, name) };
+  });
+  for (const { image, folder } of disks) {
+    await mkdir(folder);
+    execFileSync('mount', ['-o', 'loop', image, folder]);
+    try {
+      await store.activate(folder, () => {});
+    } finally {
+      execFileSync('umount', [folder]);
+    }
+    await rm(folder, { recursive: true });
+  }
+  const [first, second] = disks.map(({ folder }) => folder) as [string, string];
+  expect(adopts).toEqual([{ folder: second, from: first }]);
 });
 
 test('a project’s settings follow its renamed folder also when sessions are not kept', async () => {
@@ -259,7 +310,7 @@ test('what is no session or tab is dropped, the rest stays', () => {
   const tabs = [
     { kind: 'file', title: 'x' },
     null,
-    { kind: 'untitled', title: 'a', group: -2, cursorLine: -3, junk: 1 },
+    { kind: 'untitled', title: 'a', group: -2, cursorLine: -3, cursorColumn: 2, junk: 1 },
   ];
   const panels = { openFolders: ['/p', null, '/p/src'], bottom: 7, junk: 1 };
   expect(
@@ -268,7 +319,7 @@ test('what is no session or tab is dropped, the rest stays', () => {
     version: 1,
     savedAt: 0,
     folders: ['/p'],
-    tabs: [{ kind: 'untitled', title: 'a', group: 0, active: false, cursorLine: -3 }],
+    tabs: [{ kind: 'untitled', title: 'a', group: 0, active: false, cursorLine: -3, cursorColumn: 2 }],
     activeGroup: 0,
     panels: { openFolders: ['/p', '/p/src'], bottom: null },
   });

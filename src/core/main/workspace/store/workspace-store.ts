@@ -1,10 +1,8 @@
 import { existsSync } from 'node:fs';
-import { rename } from 'node:fs/promises';
 import path from 'node:path';
 import type { PluginDocumentAddress } from '#contracts/plugin-api/views/documents/address.ts';
 import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
-import { t } from '#contracts/shared/i18n/translation.ts';
 import {
   type KeptDraftPieces,
   MAX_TABS,
@@ -12,26 +10,24 @@ import {
   type SessionSaveResult,
   type SessionSnapshot,
 } from '#contracts/shared/workspace/session.ts';
-import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
-import { jsonVersion } from '../../filesystem/durable/json-version.ts';
-import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
 import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
 import { PluginDocumentReservations } from './document-reservations.ts';
 import { DraftFiles, type StoredPieces } from './drafts.ts';
 import { WorkspaceLastFolder } from './last-folder.ts';
-import { MAX_SESSION_BYTES } from './limits.ts';
 import { describeFolder, workspaceMetaDocument } from './meta.ts';
-import { sessionAt } from './moved-session.ts';
 import {
   assertSentPluginRecovery,
   mergePluginRecovery,
+  recoveryListsOf,
   recoveryRecordsOf,
   withoutRemovedPluginViews,
   withStoredPluginLists,
 } from './plugin-recovery.ts';
 import { PluginRecoveryBudget } from './recovery-budget.ts';
 import { sanitizeSession, type StoredSession, type StoredTab } from './sanitize-session.ts';
+import { serialised, sessionDocument, SessionFile } from './session-file.ts';
 import { stateKey } from './state-directory.ts';
+import { handedOver, NOBODY, withOthersPluginTabs, withoutTextsOf } from './text-owners.ts';
 import { readUninstallMarker } from './uninstall-decisions.ts';
 
 /** What a person let the windows use. A session gives it to its window again at the next start. */
@@ -46,9 +42,12 @@ export interface WorkspaceStorePorts extends AdoptionPorts {
   readonly rights: () => SessionRights;
   /** Whether the window with this owner id still runs, in this process or another. */
   readonly isOwnerAlive: (owner: string) => boolean;
+  /** False when no window of this process has plugins, and so none can open their texts. */
+  readonly hasPlugins?: boolean;
 }
 
-const serialised = (value: unknown): string => `${JSON.stringify(value, null, 2)}\n`;
+const reportOwners = (error: unknown): void =>
+  console.error('[workspace] could not note whose the unsaved texts are:', error);
 
 /**
  * Everything that the workbench keeps for a project, in one private directory per folder: its session with
@@ -67,6 +66,8 @@ export class WorkspaceStore {
   readonly #draftPieces = new Map<string, StoredPieces>();
   /** Folders whose description is up to date in this run. */
   readonly #described = new Set<string>();
+  /** The project that each window restored or stored last. */
+  readonly #projects = new Map<string, string | null>();
   #tail: Promise<unknown> = Promise.resolve();
 
   constructor(userDataDirectory: string, ports: WorkspaceStorePorts) {
@@ -108,8 +109,9 @@ export class WorkspaceStore {
     if (!own) throw new TypeError('workspace_session_invalid');
     const folder = own.folders[0] ?? null;
     const commitRecovery = this.documentReservations.captureRecoveryCommit(owner, recoveryRecordsOf(own));
-    const result = await this.#queued(folder, async (document) => {
-      const stored = await this.#readable(document, folder);
+    this.#projects.set(owner, folder);
+    const result = await this.#queued(folder, async (file) => {
+      const stored = await file.read();
       const drafts = new DraftFiles(this.directoryFor(folder));
       const answersFor = this.#draftsFor(owner);
       for (const tab of own.tabs) if (tab.draft) answersFor.add(tab.draft.id);
@@ -118,7 +120,8 @@ export class WorkspaceStore {
       );
       const tabs: StoredTab[] = [...own.tabs.map((tab) => ({ ...tab, owner })), ...others];
       const { merged, ...refusal } = this.#withPluginRecovery(snapshot, own, stored);
-      await this.#publish(document, { ...merged, tabs, ...this.#rightsOf(own, others, stored) });
+      const session = withOthersPluginTabs(merged, { own, stored, owner });
+      await file.publish({ ...session, tabs, ...this.#rightsOf(own, others, stored) });
       this.#recoveryBudget.forget(this.directoryFor(folder));
       if (refusal.pluginRefusal === undefined) commitRecovery(recoveryRecordsOf(merged));
       const kept = new Set(tabs.map((tab) => tab.draft?.id));
@@ -136,33 +139,38 @@ export class WorkspaceStore {
   }
 
   /**
-   * The stored session of a project, for a window that restores it. Unsaved text of windows that still run
-   * stays with them.
+   * The stored session of a project, for a window that restores it. Unsaved texts in other windows that still run stay
+   * with them; the rest is this window's from now on, and what it had of its last project is anybody's.
    */
-  async readSession(folder: string | null, owner: string): Promise<SessionSnapshot | null> {
-    return this.#queued(folder, async (document) => {
-      const stored = await this.#readable(document, folder);
+  readSession(folder: string | null, owner: string): Promise<SessionSnapshot | null> {
+    const previous = this.#projects.has(owner) ? (this.#projects.get(owner) ?? null) : folder;
+    this.#projects.set(owner, folder);
+    const isTaken = this.#isTakenFrom(owner);
+    const session = this.#queued(folder, async (file) => {
+      const stored = await file.read();
       if (!stored) return null;
-      const free = stored.tabs.filter(
-        (tab) => !tab.owner || tab.owner === owner || !this.#ports.isOwnerAlive(tab.owner),
-      );
+      const free = withoutTextsOf(stored, isTaken);
       const answersFor = this.#draftsFor(owner);
-      for (const tab of free) if (tab.draft) answersFor.add(tab.draft.id);
-      const { pickedFiles = [], ...session } = withoutRemovedPluginViews(this.root, stored);
+      for (const tab of free.tabs) if (tab.draft) answersFor.add(tab.draft.id);
+      await this.#handOver(file, stored, (holder) => !isTaken(holder), owner);
+      const { pickedFiles = [], pluginOwners: _owners, ...session } = withoutRemovedPluginViews(this.root, free);
       const rights = this.#ports.rights();
       for (const further of session.folders.slice(1)) rights.allowFolder(further);
-      for (const file of pickedFiles) rights.pick(file);
+      for (const picked of pickedFiles) rights.pick(picked);
       await new DraftFiles(this.directoryFor(folder)).sweep(new Set(stored.tabs.map((tab) => tab.draft?.id ?? '')));
-      return { ...session, tabs: free.map(({ owner: _owner, ...tab }) => tab) };
+      return { ...session, tabs: session.tabs.map(({ owner: _owner, ...tab }) => tab) };
     });
+    if (stateKey(previous) !== stateKey(folder)) void this.#leave(previous, owner);
+    return session;
   }
 
   /** Unlike `readSession`, it hands nothing over to the window that asks. */
   pluginTextsAfterRemoval(folder: string | null, installations: readonly string[]): Promise<PluginTextsAfterRemoval> {
-    return this.#queued(folder, async (document) => ({
-      removed: installations.filter((id) => readUninstallMarker(path.dirname(this.root), id)),
-      retained: (await this.#readable(document, folder))?.pluginDocumentRetained ?? [],
-    }));
+    return this.#queued(folder, async (file) => {
+      const { active, retained } = recoveryListsOf(await file.read());
+      const removed = installations.filter((id) => readUninstallMarker(path.dirname(this.root), id));
+      return { removed, retained, hasUnsaved: active.some(({ dirty }) => dirty) };
+    });
   }
 
   /** Forgets what a window had open in a project; other windows' unsaved text stays. */
@@ -194,6 +202,7 @@ export class WorkspaceStore {
   releaseOwner(owner: string): void {
     for (const id of this.#draftsOfOwner.get(owner) ?? []) this.#draftPieces.delete(id);
     this.#draftsOfOwner.delete(owner);
+    this.#projects.delete(owner);
   }
 
   /** Holds room for a plugin's documents before their tab opens. It sees every save that was accepted before it. */
@@ -214,6 +223,37 @@ export class WorkspaceStore {
   /** In turn too, so that a reservation which still waits doesn't outlive its window. */
   releasePluginDocumentWindow(windowId: string): void {
     void this.#inTurn(() => this.documentReservations.releaseWindow(windowId));
+  }
+
+  #isTakenFrom(owner: string): (holder?: string) => boolean {
+    const alive = new Map<string, boolean>();
+    return (holder = NOBODY) => {
+      if (holder === NOBODY || holder === owner) return false;
+      const isAlive = alive.get(holder) ?? this.#ports.isOwnerAlive(holder);
+      alive.set(holder, isAlive);
+      return isAlive;
+    };
+  }
+
+  #leave(folder: string | null, owner: string): Promise<void> {
+    return this.#queued(folder, async (file) => {
+      const stored = await file.read();
+      if (!stored) return;
+      await this.#handOver(file, stored, (holder) => holder === owner, NOBODY);
+      // Else its next save here would remove texts that are another window's by then.
+      for (const { draft } of stored.tabs) if (draft) this.#draftsOfOwner.get(owner)?.delete(draft.id);
+    }).catch(reportOwners);
+  }
+
+  /** Without it a text may come back in two windows: no reason to keep it from the person. */
+  async #handOver(
+    file: SessionFile,
+    stored: StoredSession,
+    isMeant: (holder?: string) => boolean,
+    owner: string,
+  ): Promise<void> {
+    const session = handedOver(stored, isMeant, owner, this.#ports.hasPlugins ?? true);
+    if (session !== stored) await file.publish(session).catch(reportOwners);
   }
 
   #withPluginRecovery(
@@ -254,9 +294,9 @@ export class WorkspaceStore {
   }
 
   /** One writer at a time, in this process by the queue and among processes by the file's lease. */
-  #queued<T>(folder: string | null, work: (document: VersionedDocumentStore<StoredSession>) => Promise<T>): Promise<T> {
-    const file = this.#sessionFile(folder);
-    return this.#inTurn(() => withCrossProcessFileLease(file, () => work(sessionDocument(file))));
+  #queued<T>(folder: string | null, work: (file: SessionFile) => Promise<T>): Promise<T> {
+    const file = new SessionFile(folder, this.directoryFor(folder));
+    return this.#inTurn(() => file.underLease(() => work(file)));
   }
 
   #inTurn<T>(work: () => T | Promise<T>): Promise<T> {
@@ -267,36 +307,6 @@ export class WorkspaceStore {
 
   #metaFile(folder: string): string {
     return path.join(this.directoryFor(folder), 'meta.json');
-  }
-
-  #sessionFile(folder: string | null): string {
-    return path.join(this.directoryFor(folder), 'session.json');
-  }
-
-  /**
-   * The stored session. One that this build can't read is set aside, so that new work can be stored; the unsaved texts
-   * lie in files of their own and come back from there.
-   */
-  async #readable(
-    document: VersionedDocumentStore<StoredSession>,
-    folder: string | null,
-  ): Promise<StoredSession | null> {
-    const { status, value } = document.readUnderLease();
-    if (status === 'damaged' || status === 'future') {
-      const file = this.#sessionFile(folder);
-      const aside = `${file}.${status}-${Date.now()}`;
-      await rename(file, aside);
-      console.error(`[workspace] the stored session could not be read and was kept as ${aside}`);
-      const rescued = rescuedSession(folder, await new DraftFiles(this.directoryFor(folder)).list());
-      if (rescued) await this.#publish(document, rescued);
-      return rescued;
-    }
-    return value && sessionAt(folder, value);
-  }
-
-  async #publish(document: VersionedDocumentStore<StoredSession>, session: StoredSession): Promise<void> {
-    const result = await document.replaceUnderLease(() => serialised(session));
-    if (result && !result.ok) throw new Error('workspace_session_unreadable');
   }
 
   async #whatWasLost(sent: SessionSnapshot, kept: StoredSession, drafts: DraftFiles): Promise<SessionSaveResult> {
@@ -324,31 +334,4 @@ export class WorkspaceStore {
       console.error('[workspace] could not describe the project directory:', error);
     }
   }
-}
-
-function sessionDocument(file: string): VersionedDocumentStore<StoredSession> {
-  return new VersionedDocumentStore({
-    file,
-    maxBytes: MAX_SESSION_BYTES,
-    schema: { version: 1, storedVersion: jsonVersion, parse: (text) => sanitizeSession(JSON.parse(text)) },
-    mode: 0o600,
-    directoryMode: 0o700,
-  });
-}
-
-/** What remains of a session without its list: texts whose names nobody knows any more. */
-function rescuedSession(folder: string | null, draftIds: readonly string[]): StoredSession | null {
-  if (draftIds.length === 0) return null;
-  const tabs = draftIds.map((id, index): StoredTab => {
-    const draft = { id, baseRevision: null, encoding: 'utf8', eol: 'lf' } as const;
-    return {
-      kind: 'untitled',
-      title: t('tabs.untitledTitle', { index: index + 1 }),
-      group: 0,
-      active: index === 0,
-      draft,
-    };
-  });
-  const folders = folder === null ? [] : [folder];
-  return { version: 1, savedAt: Date.now(), folders, tabs, activeGroup: 0, isRescued: true };
 }

@@ -122,6 +122,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     signal: lifecycle.signal,
     isRunning: () => lifecycle.isRunning,
     textChanged: () => comparisons?.textChanged(),
+    cursorMoved: ports.scheduleSession,
     documentEdited(tabId) {
       ports.scheduleSession();
       saves.scheduleAutoSave(tabId);

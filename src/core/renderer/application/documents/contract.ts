@@ -101,6 +101,8 @@ export interface DocumentPorts {
   /** The text of a document changed, also from outside. Called within keystrokes. */
   readonly textChanged: () => void;
   readonly savedTexts: SavedTexts;
+  /** Also called within keystrokes. */
+  readonly cursorMoved: () => void;
   /** Editing brought back the text that the file holds. */
   readonly becameClean: (tabId: string) => void;
   /** A person or a command changed the text. */

@@ -14,6 +14,7 @@ import { type DocumentContent, type DocumentRead, isBinary } from './read-docume
 export interface OpeningRequest {
   readonly draft?: StoredDraft | undefined;
   readonly cursorLine?: number | undefined;
+  readonly cursorColumn?: number | undefined;
   readonly encoding?: FileEncoding | undefined;
 }
 
@@ -30,7 +31,8 @@ export interface OpeningPorts extends Pick<
   'groups' | 'sync' | 'settings' | 'readFile' | 'readDraft' | 'draftRestored' | 'notify'
 > {
   readonly createEditor: (document: Omit<FileDocument, 'largeFile'>, size: number) => EditorHandle;
-  readonly revealLine: (editor: EditorHandle, line: number, takesFocus: boolean) => void;
+  /** Line and column count from one. */
+  readonly revealPlace: (editor: EditorHandle, line: number, column: number, takesFocus: boolean) => void;
   readonly opened: (tabId: string) => void;
 }
 
@@ -147,8 +149,9 @@ export class DocumentOpenings {
     if (path !== undefined && read) this.#follow(tab, path, restored, read);
 
     const { takesFocus } = waiting;
+    const { cursorLine, cursorColumn = 1 } = request;
     tab.onActivate = (mayFocus) => mayFocus && editor.focus();
-    if (request.cursorLine !== undefined) this.#ports.revealLine(editor, request.cursorLine, takesFocus);
+    if (cursorLine !== undefined) this.#ports.revealPlace(editor, cursorLine, cursorColumn, takesFocus);
     else if (takesFocus && this.#ports.groups.activeTab === tab) editor.focus();
     this.#ports.opened(tab.id);
   }

@@ -48,9 +48,25 @@ interface Target {
 /** Saves documents, and asks before anything on disk that the person has not seen is replaced. */
 export class DocumentSaves {
   readonly #ports: DocumentSavePorts;
+  /** The ends of the edits that are changing or moving files now. */
+  readonly #fileChanges = new Set<Promise<unknown>>();
+  readonly #writes = new Set<Promise<unknown>>();
 
   constructor(ports: DocumentSavePorts) {
     this.#ports = ports;
+  }
+
+  /** Lets saves wait until files are changed or moved, and these for saves: one would miss or spoil the other. */
+  async whileFilesChange<Result>(change: () => Promise<Result>): Promise<Result> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#fileChanges.add(promise);
+    try {
+      await Promise.allSettled(this.#writes);
+      return await change();
+    } finally {
+      this.#fileChanges.delete(promise);
+      resolve();
+    }
   }
 
   /** Answers whether the text was written. Whoever needs a clean tab looks again: the person may have typed on. */
@@ -70,6 +86,7 @@ export class DocumentSaves {
     if (tab.filePath === undefined) return this.saveAs(tab);
     const preparing = this.#ports.prepare(tab.id);
     if (preparing) await preparing;
+    while (this.#fileChanges.size > 0) await Promise.all(this.#fileChanges);
     return this.#ports.groups.findTab(tab.id) ? this.#saveFile(tab) : false;
   }
 
@@ -125,6 +142,7 @@ export class DocumentSaves {
 
   /** Saves without a question, and so never over a file that changed. */
   async autoSave(tabId: string): Promise<void> {
+    while (this.#fileChanges.size > 0) await Promise.all(this.#fileChanges);
     const tab = this.#ports.groups.findTab(tabId)?.tab;
     if (!tab?.dirty || tab.kind !== 'file' || tab.filePath === undefined) return;
     if (!isInSync(tab) || !this.#ports.sessions.getEditor(tabId)) return;
@@ -185,7 +203,7 @@ export class DocumentSaves {
     const endWrite = sync.beginWrite(tab.id);
     let encoding = tab.encoding;
     try {
-      const result = await persistence.save(tab.id, {
+      const writing = persistence.save(tab.id, {
         async write() {
           const given = await text;
           encoding = tab.encoding ?? 'utf8';
@@ -201,6 +219,8 @@ export class DocumentSaves {
           this.#ports.saved(tab.id);
         },
       });
+      this.#writes.add(writing);
+      const result = await writing.finally(() => this.#writes.delete(writing));
       return result.status !== 'removed';
     } catch (error) {
       endWrite();

@@ -1,6 +1,12 @@
 import { EditorView } from '@codemirror/view';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
-import type { ChangeRecord, CursorRecord, EditorHandle } from '../../workbench/editor/contract.ts';
+import {
+  offsetOf,
+  positionAtOffset,
+  type ChangeRecord,
+  type CursorRecord,
+  type EditorHandle,
+} from '../../workbench/editor/contract.ts';
 import type { EditorGroup, Tab } from '../../workbench/tabs/contract.ts';
 import { fileTab, untitledTab } from '../tabs/file-tabs.ts';
 import type { EditorInput } from '../tabs/tab-lifecycles.ts';
@@ -48,7 +54,8 @@ export class EditorTabService {
     this.openings = new DocumentOpenings({
       ...ports,
       createEditor: (document, size) => this.createFileEditor(document, size),
-      revealLine: (editor, line, takesFocus) => this.revealEditorLine(editor, line - 1, takesFocus),
+      revealPlace: (editor, line, column, takesFocus) =>
+        this.revealEditorLine(editor, line - 1, takesFocus, column - 1),
       opened: (tabId) => {
         ports.code.documentOpened(tabId);
         // A document that was read anew may have one.
@@ -101,10 +108,10 @@ export class EditorTabService {
     if (place?.tab !== tab) return false;
     place.group.tabManager.setDirty(tabId, false);
     const editor = sessions.getEditor(tabId);
-    const cursorLine = editor && editorCursorLine(editor);
+    const cursor = editor && cursorOf(editor);
     sessions.disposeTab(tabId);
     this.openings.cancel(tabId);
-    this.openings.add(tab, { encoding, cursorLine });
+    this.openings.add(tab, { encoding, ...cursor });
     return this.openings.load(tabId);
   }
 
@@ -156,9 +163,9 @@ export class EditorTabService {
   /** A tab from an earlier session. Its document is read when somebody first looks at it. */
   restoreTab(path: string | undefined, state: EditorInput['state'], group: EditorGroup): Tab {
     const tab = path === undefined ? this.#untitledTab(state.untitledIndex) : fileTab(path);
-    const { cursorLine, draft } = state;
+    const { cursorLine, cursorColumn, draft } = state;
     tab.dirty = draft !== undefined;
-    this.openings.add(tab, { cursorLine, draft });
+    this.openings.add(tab, { cursorLine, cursorColumn, draft });
     if (path !== undefined) this.#offerToHandler(tab);
     group.tabManager.addTab(tab, false);
     if (path !== undefined && draft) this.#ports.sync.trackUnread(tab.id, path, draft.baseRevision, draft.encoding);
@@ -181,15 +188,15 @@ export class EditorTabService {
   stateOf(tab: Tab): EditorInput['state'] {
     const editor = this.#ports.sessions.getEditor(tab.id);
     if (!editor) {
-      const { cursorLine, draft } = this.openings.requestOf(tab.id) ?? {};
-      return { cursorLine, draft };
+      const { cursorLine, cursorColumn, draft } = this.openings.requestOf(tab.id) ?? {};
+      return { cursorLine, cursorColumn, draft };
     }
-    const cursorLine = editorCursorLine(editor);
+    const cursor = cursorOf(editor);
     const revision = this.#ports.persistence.getRevision(tab.id);
-    if (!tab.dirty || revision === undefined) return { cursorLine };
+    if (!tab.dirty || revision === undefined) return cursor;
     const { encoding, eol } = this.#formOf(tab);
     const baseRevision = this.#ports.sync.baseRevision(tab.id);
-    return { cursorLine, unsaved: { text: editor.view.state.doc, revision, baseRevision, encoding, eol } };
+    return { ...cursor, unsaved: { text: editor.view.state.doc, revision, baseRevision, encoding, eol } };
   }
 
   /** Shows text that nobody can change, for a plugin. */
@@ -210,6 +217,7 @@ export class EditorTabService {
 
   #cursorMoved(tabId: string, cursor: CursorRecord): void {
     this.#cursors.set(tabId, cursor);
+    this.#ports.cursorMoved();
     this.#ports.updateStatus();
   }
 
@@ -266,12 +274,12 @@ export class EditorTabService {
     return true;
   }
 
-  /** Puts the caret on a line, counted from zero, and the line into the middle. */
-  revealEditorLine(editor: EditorHandle, line: number, takesFocus = true): void {
+  /** Puts the caret on a line and into a column, both counted from zero, and the line into the middle. */
+  revealEditorLine(editor: EditorHandle, line: number, takesFocus = true, column = 0): void {
     const { view } = editor;
     const { doc } = view.state;
-    const { from } = doc.line(Math.min(Math.max(line + 1, 1), doc.lines));
-    view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) });
+    const anchor = offsetOf(doc, { line: Math.min(Math.max(line, 0), doc.lines - 1), character: column });
+    view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
     const { activeTab } = this.#ports.groups;
     if (takesFocus && activeTab && this.#ports.sessions.getEditor(activeTab.id) === editor) editor.focus();
   }
@@ -334,7 +342,8 @@ export class EditorTabService {
   }
 }
 
-/** The line of an editor's main cursor, counted from one. */
-function editorCursorLine({ view }: EditorHandle): number {
-  return view.state.doc.lineAt(view.state.selection.main.head).number;
+/** Where an editor's main cursor stands, for the session. */
+function cursorOf({ view }: EditorHandle): { readonly cursorLine: number; readonly cursorColumn: number } {
+  const { line, character } = positionAtOffset(view.state.doc, view.state.selection.main.head);
+  return { cursorLine: line + 1, cursorColumn: character + 1 };
 }

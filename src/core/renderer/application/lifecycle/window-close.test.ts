@@ -18,8 +18,10 @@ function closing(ports: Partial<WindowClosePorts> = {}, timeoutMs = 20) {
       closeGuards: new CloseGuards(),
       report: ({ code }) => void log.push(code),
       confirmBusy: async () => true,
-      dirtyFileCount: () => 3,
-      restoreSession: () => true,
+      unsavedToGiveUp: () => [],
+      giveUp(documents) {
+        if (documents.length > 0) log.push(`given up ${documents.length}`);
+      },
       confirmUnsaved: async (count) => {
         log.push(`unsaved ${count}?`);
         return false;
@@ -49,11 +51,17 @@ function closing(ports: Partial<WindowClosePorts> = {}, timeoutMs = 20) {
   return { close, log };
 }
 
+const unsavedToGiveUp = () => [{ tabId: 'tab:1', title: 'a.txt' }];
 const whole = ['flush', 'deferred', 'inert', 'flush', 'tear down', 'confirmed'];
 
 test.each<[string, Partial<WindowClosePorts>, string[]]>([
   ['unsaved files that the session keeps need no question', {}, whole],
-  ['without a session the person is asked', { restoreSession: () => false }, ['unsaved 3?', 'cancelled']],
+  ['text that would not come back is asked about', { unsavedToGiveUp }, ['unsaved 1?', 'cancelled']],
+  [
+    'text that is given up stays until nothing keeps the window any more',
+    { unsavedToGiveUp, confirmUnsaved: async () => true },
+    ['flush', 'deferred', 'inert', 'given up 1', 'flush', 'tear down', 'confirmed'],
+  ],
   ['running work can keep the window', { confirmBusy: async () => false }, ['cancelled']],
   [
     'unsaved text that the session could not keep is never dropped unasked',

@@ -9,14 +9,21 @@ const SLOW_PREPARATION_MS = 1_000;
 /** Beyond the 10 s for which a flush waits for running saves, so that it still has time of its own after those. */
 const SESSION_FLUSH_TIMEOUT_MS = 15_000;
 
+export interface UnsavedDocument {
+  readonly tabId: string;
+  readonly title: string;
+}
+
 export interface WindowClosePorts {
   readonly closeGuards: CloseGuards;
   readonly report: (failure: LifecycleFailure) => void;
   /** Asks about running work; true when there is none or the person goes on. */
   readonly confirmBusy: (reasons: readonly string[]) => Promise<boolean>;
-  readonly dirtyFileCount: () => number;
-  readonly restoreSession: () => boolean;
+  /** The documents whose unsaved text ends with the window: none where the next start opens them again. */
+  readonly unsavedToGiveUp: () => readonly UnsavedDocument[];
   readonly confirmUnsaved: (count: number) => Promise<boolean>;
+  /** Closes the documents without their texts. */
+  readonly giveUp: (documents: readonly UnsavedDocument[]) => void;
   /** Stores the session now and answers the names of unsaved documents that it could not keep. */
   readonly flushSession: () => Promise<readonly string[]>;
   /** Asks whether to close although the unsaved text of these documents is kept nowhere. */
@@ -50,13 +57,16 @@ export class WindowLifecycleController {
     if (this.#inFlight) return;
     this.#inFlight = true;
     try {
-      if (!(await this.#settleQuestions())) {
+      const givenUp = await this.#settleQuestions();
+      if (!givenUp) {
         this.#ports.closeCancelled();
         return;
       }
       this.#ports.closeDeferred();
       await this.#prepareGuards();
       this.#ports.makeWindowInert();
+      // Not before: a window that stays after all has every text still.
+      this.#ports.giveUp(givenUp);
       await this.#storeLateChanges();
       // From here on the workbench is no longer whole: the only way is out.
       await this.#ports.tearDown().catch((error: unknown) =>
@@ -76,14 +86,21 @@ export class WindowLifecycleController {
     }
   }
 
-  async #settleQuestions(): Promise<boolean> {
+  /** Answers the documents that the person gives up; undefined when the window stays. */
+  async #settleQuestions(): Promise<readonly UnsavedDocument[] | undefined> {
     const ports = this.#ports;
-    if (!(await ports.confirmBusy(ports.closeGuards.busyReasons()))) return false;
-    const dirty = ports.dirtyFileCount();
-    if (dirty > 0 && !ports.restoreSession() && !(await ports.confirmUnsaved(dirty))) return false;
+    if (!(await ports.confirmBusy(ports.closeGuards.busyReasons()))) return undefined;
+    const givenUp = ports.unsavedToGiveUp();
+    if (givenUp.length > 0 && !(await ports.confirmUnsaved(givenUp.length))) return undefined;
+    return (await this.#storeSession(givenUp)) ? givenUp : undefined;
+  }
+
+  async #storeSession(givenUp: readonly UnsavedDocument[]): Promise<boolean> {
+    const ports = this.#ports;
     try {
       const notKept = await withTimeout(ports.flushSession(), this.#flushTimeoutMs, 'renderer.close.flush');
-      return !ports.restoreSession() || notKept.length === 0 || (await ports.confirmNotKept(notKept));
+      const unasked = notKept.filter((name) => !givenUp.some(({ title }) => title === name));
+      return unasked.length === 0 || (await ports.confirmNotKept(unasked));
     } catch (error) {
       if (error instanceof OperationTimeoutError) {
         ports.report({

@@ -17,6 +17,7 @@ import { FLUSH_ROUNDS, SESSION_RETRY_DELAY_MS, SESSION_SAVE_DELAY_MS } from './l
 import { runRestoreTargets, type RestoreContext } from './restore-targets.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
 import { SessionOwners, type SessionOwnerPorts } from './session-owners.ts';
+import { unsavedPartOf } from './unsaved-part.ts';
 
 /** An open tab that a session keeps. */
 export interface OpenTab extends Omit<SessionTab, 'draft'> {
@@ -36,8 +37,9 @@ export interface SessionPorts {
   readonly host: Pick<HostApi, 'saveSession' | 'loadSession' | 'clearSession'>;
   readonly drafts: SessionDrafts;
   readonly clock: Clock;
-  /** Whether sessions are kept at all. */
-  readonly enabled: () => boolean;
+  /** Whether all tabs of a session come back. Those with unsaved text do in any case. */
+  readonly reopensTabs: () => boolean;
+  readonly isInside: (path: string, folder: string) => boolean;
   readonly isRunning: () => boolean;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   /** The window's roots, primary first. */
@@ -70,7 +72,10 @@ export interface SessionPorts {
 /** What is left of a restore once the file tabs stand. Saves go on beside it. */
 type RestOfRestore = (() => Promise<void>) | undefined;
 
-/** Stores what the window has open, a moment after every change, and opens it again at the next start. */
+/**
+ * Stores what the window has open, a moment after every change, and opens it again with its project. Every unsaved text
+ * passes here, whatever the settings say: a project may be left, a plugin stopped and a process killed at any time.
+ */
 export class SessionController {
   readonly #ports: SessionPorts;
   readonly #owners: SessionOwners;
@@ -114,6 +119,11 @@ export class SessionController {
     return this.#leaving !== undefined;
   }
 
+  /** The open documents whose text is in no file yet. */
+  unsavedDocuments(): readonly OpenTab[] {
+    return this.#ports.openTabs().filter(({ unsaved, unread }) => unsaved ?? unread);
+  }
+
   /** The window has got its first plugin. Nothing of plugins is stored before they have what was stored. */
   pluginLayoutJoined(): void {
     const context = this.#owedToPlugins;
@@ -125,8 +135,8 @@ export class SessionController {
 
   /** Something that the session keeps has changed. Further changes don't put the save off. */
   schedule(): void {
-    const { clock, enabled, isRunning, runBackground } = this.#ports;
-    if (this.#timer || !enabled() || !isRunning()) return;
+    const { clock, isRunning, runBackground } = this.#ports;
+    if (this.#timer || !isRunning()) return;
     if (this.#restoration || this.#savesInFlight > 0) {
       this.#changed = true;
       this.#missedAt ??= clock.monotonic();
@@ -150,7 +160,7 @@ export class SessionController {
   /** Stores the session now, with the project of the first folder. Answers whose unsaved text could not be kept. */
   async flush(folders?: readonly string[]): Promise<readonly string[]> {
     await this.#settle();
-    if (!this.#ports.enabled() || !this.#ports.isRunning()) return [];
+    if (!this.#ports.isRunning()) return [];
     return this.#save(folders ?? this.#folders(), FLUSH_ROUNDS);
   }
 
@@ -162,9 +172,8 @@ export class SessionController {
     const folders = this.#folders();
     const isSameHost = this.#owners.capturePluginHost();
     const assertCurrent = (): void => {
-      const { enabled, isRunning } = this.#ports;
       const isSameProject = this.#folders()[0] === folders[0] && this.#owners.storesPluginDocuments;
-      if (isSameHost?.() && isSameProject && isRunning() && enabled()) return;
+      if (isSameHost?.() && isSameProject && this.#ports.isRunning()) return;
       throw new Error('document_retirement_unavailable: publication context ended');
     };
     return async () => {
@@ -218,7 +227,6 @@ export class SessionController {
 
   /** Puts the tabs of the window's new project in place of those of the one it leaves. */
   async adopt(folder: string | null, outgoing: readonly string[]): Promise<void> {
-    if (!this.#ports.enabled()) return;
     const previous = outgoing[0] ?? null;
     const rest = await this.#withoutSaves(async () => {
       await this.#saving;
@@ -261,12 +269,10 @@ export class SessionController {
   }
 
   async #coldStart(beforeTabs: () => Promise<void>): Promise<RestOfRestore> {
-    const { enabled, replaceFolder, startupFolder } = this.#ports;
+    const { replaceFolder, startupFolder } = this.#ports;
     const { folder, isAlone } = await startupFolder();
     if (folder !== null) await replaceFolder(folder);
-    if (enabled()) return this.#restoreFrom(folder, !isAlone, beforeTabs);
-    await beforeTabs();
-    return undefined;
+    return this.#restoreFrom(folder, !isAlone, beforeTabs);
   }
 
   async #restoreFrom(
@@ -274,10 +280,12 @@ export class SessionController {
     withFurther: boolean,
     beforeTabs: () => Promise<void>,
   ): Promise<RestOfRestore> {
-    const { attachFolder, folders, host, notify, replaceFolder } = this.#ports;
+    const { attachFolder, folders, host, isInside, notify, reopensTabs, replaceFolder } = this.#ports;
     const restore = ++this.#restores;
     this.#owners.beginRestore();
-    const snapshot = await host.loadSession(folder);
+    const stored = await host.loadSession(folder);
+    const isWhole = reopensTabs();
+    const snapshot = stored && (isWhole ? stored : unsavedPartOf(stored));
     this.#owners.restoreBreakpoints(snapshot);
     if (snapshot) {
       const [first, ...further] = snapshot.folders;
@@ -285,7 +293,12 @@ export class SessionController {
       if (isNew && first !== undefined) await replaceFolder(first);
       // The tabs come back also without one of the folders.
       const tell = (error: unknown): void => notify(failureText(error), true);
-      if (isNew || withFurther) for (const each of further) await attachFolder(each).catch(tell);
+      const holdsText = (each: string): boolean =>
+        snapshot.tabs.some(({ path, draft }) => draft && path !== undefined && isInside(path, each));
+      for (const each of further) {
+        // Unsaved text could not be saved without the folder of its file.
+        if ((isWhole && (isNew || withFurther)) || holdsText(each)) await attachFolder(each).catch(tell);
+      }
     }
     const [primary] = folders();
     const isSameProject = (): boolean => this.#restores === restore && folders()[0] === primary;
@@ -355,7 +368,7 @@ export class SessionController {
 
   /** Stores what is open, and answers the titles of documents that the next start would not find. */
   async #storeList(snapshot: SessionSnapshot): Promise<readonly string[]> {
-    const { host, notify, openTabs } = this.#ports;
+    const { host, notify } = this.#ports;
     try {
       const { lostDrafts, droppedTabs, pluginRefusal }: SessionSaveResult = isNothing(snapshot)
         ? await host.clearSession(null).then(() => ({ lostDrafts: [], droppedTabs: 0 }))
@@ -373,7 +386,7 @@ export class SessionController {
       if (!this.#isListFailing && !this.#draftSaves.hasFailures)
         notify(t('session.notSaved', { error: failureText(error) }), true);
       this.#isListFailing = true;
-      return openTabs().flatMap(({ title, unsaved, unread }) => (unsaved || unread ? [title] : []));
+      return this.unsavedDocuments().map(({ title }) => title);
     }
   }
 

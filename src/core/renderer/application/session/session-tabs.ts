@@ -12,7 +12,7 @@ export function openTabsOf(groups: GroupManager, lifecycles: TabLifecycles): rea
       const input = lifecycles.inputFor(tab);
       if (!input || input.state.view) return [];
       const { key } = input.identity;
-      const { cursorLine, unsaved, draft } = input.state;
+      const { cursorLine, cursorColumn, unsaved, draft } = input.state;
       return [
         {
           tabId: tab.id,
@@ -22,6 +22,7 @@ export function openTabsOf(groups: GroupManager, lifecycles: TabLifecycles): rea
           group: index,
           active: group.tabManager.active === tab,
           ...(cursorLine === undefined ? {} : { cursorLine }),
+          ...(cursorColumn === undefined ? {} : { cursorColumn }),
           unsaved,
           unread: draft,
         },
@@ -81,12 +82,13 @@ function hasPluginTab({ pluginViews = [] }: SessionSnapshot, index: number): boo
   return (pluginViews as readonly PluginViewLayoutEntry[]).some(({ group }) => group === index);
 }
 
-function inputOf({ path, title, cursorLine, draft }: SessionTab, folder: string | null): EditorInput {
+function inputOf({ path, title, cursorLine, cursorColumn, draft }: SessionTab, folder: string | null): EditorInput {
   const index = /\d+$/.exec(title);
   return {
     identity: { kind: 'file', key: path ?? null },
     state: {
       cursorLine,
+      cursorColumn,
       draft: draft && { ...draft, encoding: knownEncoding(draft.encoding), folder },
       untitledIndex: path === undefined && index ? Number(index[0]) : undefined,
     },

@@ -1,8 +1,10 @@
 import { undo } from '@codemirror/commands';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { SessionPanels, SessionSnapshot } from '#contracts/shared/workspace/session.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
-import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
+import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing/clock.ts';
+import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../tabs/testing.ts';
 import type { RootsSnapshot } from '../workspace/roots.ts';
 
@@ -21,7 +23,7 @@ async function restart(disk: TestDisk, folder: string | null = null, isAlone = f
   return window;
 }
 
-test('a window comes back as it was: groups, tabs, lines and unsaved text', async () => {
+test('a window comes back as it was: groups, tabs, carets and unsaved text', async () => {
   const disk = new TestDisk();
   for (const name of ['a', 'b', 'c']) disk.files.set(`/p/${name}`, `${name}\n\nlast`);
   const window = openTestWindow({ disk });
@@ -47,6 +49,24 @@ test('a window comes back as it was: groups, tabs, lines and unsaved text', asyn
   expect(next.notices).toEqual(['4 tabs restored']);
   next.groups.activateTab(next.groups.findFileTab('/p/c')!.tab.id);
   await vi.waitFor(() => expect(next.texts()['c*']).toBe('unsaved c\n\nlast'));
+  // What the person types next goes on where the last words ended.
+  next.type('text ');
+  expect(next.texts()['c*']).toBe('unsaved text c\n\nlast');
+  next.groups.activateTab(next.groups.groups[1]!.tabManager.all()[1]!.id);
+  await vi.waitFor(() => expect(next.texts()['Untitled 2*']).toBe('😀 note'));
+  next.type('s');
+  expect(next.texts()['Untitled 2*']).toBe('😀 notes');
+});
+
+test('a caret that only moved is stored too', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'one\ntwo');
+  const window = openTestWindow({ disk });
+  await window.editorTabs.openFilePath('/p/a');
+  await window.session.flush();
+  window.sessions.getEditor(window.groups.activeTab!.id)!.view.dispatch({ selection: { anchor: 6 } });
+  const stored = (): unknown => disk.sessions.get(null)?.tabs[0];
+  await vi.waitFor(() => expect(stored()).toMatchObject({ cursorLine: 2, cursorColumn: 3 }));
 });
 
 test('a group without tabs comes back, but not one whose tabs no session keeps', async () => {
@@ -469,17 +489,72 @@ test('a window that closes at any moment of a move keeps the session of the proj
   }
 });
 
-test('without sessions, leaving a project asks about unsaved text', async () => {
-  const disk = new TestDisk();
-  disk.files.set('/p/a', '');
-  const window = openTestWindow({ disk, settings: { restoreSession: false } });
-  await window.workspace.openFolder('/p');
-  await window.editorTabs.openFilePath('/p/a');
-  window.type('1');
-  await window.workspace.closeProject();
-  expect(window.workspace.folders).toEqual(['/p']);
-  window.answers.push('discard');
-  await window.workspace.closeProject();
-  expect(window.texts()).toEqual({});
-  expect(window.questions).toHaveLength(2);
-});
+/** Every way on which a window can lose what it shows of a project, and the way back. */
+type Road = (window: TestWindow, clock: TestClock, openAgain: () => Promise<TestWindow>) => Promise<TestWindow>;
+const ROADS: Readonly<Record<string, Road>> = {
+  async 'another project opens in its place'(window) {
+    for (const folder of ['/q', '/p']) {
+      window.answers.push('replace');
+      await window.workspace.openFolder(folder);
+    }
+    return window;
+  },
+  async 'the project is closed'(window) {
+    await window.workspace.closeProject();
+    expect(window.texts()).toEqual({});
+    await window.workspace.openFolder('/p');
+    return window;
+  },
+  async 'its folder is closed while another is open beside it'(window) {
+    window.answers.push('attach');
+    await window.workspace.openFolder('/q');
+    await window.workspace.closeFolder('/p');
+    window.answers.push('replace');
+    await window.workspace.openFolder('/p');
+    return window;
+  },
+  async 'the window ends without a word'(_window, clock, openAgain) {
+    await clock.advance(1000);
+    return openAgain();
+  },
+};
+const KEPT = [true, false];
+
+test.each(Object.keys(ROADS).flatMap((road) => KEPT.flatMap((ofP) => KEPT.map((ofQ) => [road, ofP, ofQ] as const))))(
+  'unsaved text is back after this: %s (sessions restored: %s, in the other project: %s)',
+  async (road, ofP, ofQ) => {
+    const disk = new TestDisk();
+    const clock = createTestClock();
+    for (const name of ['a', 'clean', 'gone']) disk.files.set(`/p/${name}`, 'one');
+    const openAgain = async (): Promise<TestWindow> => {
+      await closeTestWindows();
+      const settings = (): SettingsSnapshot => {
+        const restoreSession = window.workspace?.primary === '/q' ? ofQ : ofP;
+        return { ...DEFAULT_SETTINGS, restoreSession };
+      };
+      const window: TestWindow = openTestWindow({ disk, clock, ports: { settings } });
+      await window.session.restore(none);
+      return window;
+    };
+    disk.startup = { folder: '/p', isAlone: false };
+    const before = await openAgain();
+    for (const name of ['clean', 'a', 'gone']) await before.editorTabs.openFilePath(`/p/${name}`);
+    before.type('1 ');
+    await before.editorTabs.openFilePath('/p/a');
+    before.type('2 ');
+    before.editorTabs.newFile();
+    before.type('note');
+    disk.change('/p/a', 'theirs');
+    disk.change('/p/gone', null);
+
+    const after = await ROADS[road]!(before, clock, openAgain);
+    for (const { tab } of after.groups.allTabs()) await after.editorTabs.openings.load(tab.id);
+    expect(after.texts()).toEqual({
+      ...(ofP ? { clean: 'one' } : {}),
+      'a*': '2 one',
+      'gone*': '1 one',
+      'Untitled 1*': 'note',
+    });
+    expect(before.questions.filter((question) => !question.startsWith('Open'))).toEqual([]);
+  },
+);

@@ -237,7 +237,8 @@ export function composeTabs(window: TabsWindow): Tabs {
     ...window,
     startupFolder: host.startupFolder,
     drafts,
-    enabled: () => settings().restoreSession,
+    reopensTabs: () => settings().restoreSession,
+    isInside: paths.isInside,
     isRunning: () => lifecycle.isRunning,
     folders: () => workspace.folders,
     openTabs: () => openTabsOf(groups, lifecycles),
@@ -295,8 +296,7 @@ export function composeTabs(window: TabsWindow): Tabs {
   /** Documents that the session keeps come back with the project; the others are closed with their questions. */
   async function confirmCloseTabs(): Promise<boolean> {
     for (const { tab } of groups.allTabs()) {
-      const isKept = settings().restoreSession && lifecycles.inputFor(tab) !== undefined;
-      if (isKept || lifecycles.closeGuard(tab) === undefined) continue;
+      if (lifecycles.inputFor(tab) || lifecycles.closeGuard(tab) === undefined) continue;
       await requestClose(tab);
       if (groups.findTab(tab.id)) return false;
     }

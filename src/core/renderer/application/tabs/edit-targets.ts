@@ -4,11 +4,11 @@ import type { Tabs } from './compose-tabs.ts';
 
 type EditTargets = Pick<
   WorkspaceReviewWriter,
-  'editorsForPath' | 'loadUnsaved' | 'savedTextShown' | 'fileResourceApplied'
+  'editorsForPath' | 'loadUnsaved' | 'savedTextShown' | 'fileResourceApplied' | 'whileFilesChange'
 >;
 
 /** The window's documents as edits of many files see them. */
-export function editTargetsOf({ editorTabs, groups, sessions, sync, workspace }: Tabs): EditTargets {
+export function editTargetsOf({ editorTabs, groups, saves, sessions, sync, workspace }: Tabs): EditTargets {
   const tabsOf = (path: string) =>
     groups
       .allTabs()
@@ -25,6 +25,7 @@ export function editTargetsOf({ editorTabs, groups, sessions, sync, workspace }:
         sync.observed(id, { status: 'read', content: shown });
       }
     },
+    whileFilesChange: (change) => saves.whileFilesChange(change),
     fileResourceApplied({ kind, path, newPath }) {
       if (kind === 'rename' && newPath !== undefined) workspace.retargetTabsForRename(path, newPath);
       if (kind === 'delete') workspace.closeSavedTabsForPath(path);

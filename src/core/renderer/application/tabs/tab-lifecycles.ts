@@ -11,6 +11,8 @@ export interface EditorInput {
   readonly state: {
     /** The line of the cursor, counted from one. */
     readonly cursorLine?: number | undefined;
+    /** Within that line, counted from one. */
+    readonly cursorColumn?: number | undefined;
     /** Unsaved text in an editor. */
     readonly unsaved?: UnsavedText | undefined;
     /** Unsaved text that an earlier session stored, and that no editor has shown since. */

@@ -96,7 +96,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
     ports: { movePaths: (moves, signal) => hub.movePaths(moves, signal) },
     ...whenChanged(
       settings.current,
-      ({ languageServers }) => languageServers,
+      ({ languageServers, allowProjectCode }) => [languageServers, allowProjectCode],
       () => hub.restart(),
     ),
     projectChanged: (_roots, primaryChanged) => hub.restart(primaryChanged),

@@ -179,6 +179,8 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
       if (!host.current) throw new Error('this window runs no plugins');
       host.current.setSetting(...values);
     },
+    waitingDocumentSummaries: () => recovery()?.waitingDocumentSummaries() ?? [],
+    exportWaitingDocument: async (key) => recovery()?.exportWaitingDocument(key) ?? false,
     retainedDocumentSummaries: () => recovery()?.retainedDocumentSummaries() ?? [],
     exportRetainedDocument: async (key) => recovery()?.exportRetainedDocument(key) ?? false,
     discardRetainedDocument: (key) => recovery()?.discardRetainedDocument(key) ?? false,
@@ -186,7 +188,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
   /** Texts may outlive the last plugin, and only the plugin host shows them. A session that can't be read has none. */
   const hasKeptTexts = (): Promise<boolean> =>
     hostApi.pluginTextsAfterRemoval(tabs.session.projectFolder, []).then(
-      ({ retained }) => retained.length > 0,
+      ({ retained, hasUnsaved }) => hasUnsaved || retained.length > 0,
       () => false,
     );
   const api = {

@@ -12,6 +12,7 @@ import { OwnDocuments } from '../../plugin-host/views/documents/own-documents.ts
 import { createViewDocumentIo } from '../../plugin-host/views/documents/view-io.ts';
 import { FileViews } from '../../plugin-host/views/files/file-views.ts';
 import { pluginViewLayoutPorts } from '../../plugin-host/views/layout/layout-ports.ts';
+import { WaitingTabs } from '../../plugin-host/views/layout/waiting-tabs.ts';
 import { PluginWindowLayout } from '../../plugin-host/views/layout/window-layout.ts';
 import { NotebookFiles } from '../../plugin-host/views/notebooks/notebook-files.ts';
 import type { PluginTabWorkbench } from '../../plugin-host/views/tabs/contract.ts';
@@ -24,11 +25,11 @@ const LAST_WRITE_MS = 3000;
 
 /** Plugins' tabs, their own documents, the files that they draw and notebooks, with their part of the session. It joins after the views. */
 export function composeViewTabs(services: WorkbenchServices, host: PluginHost): PluginHostFeature {
-  const { hostApi, tabs, lifecycle, settings, notify, status } = services;
+  const { hostApi, tabs, lifecycle, notify, status } = services;
   const { groups, session } = tabs;
   const layoutChanged = (): void => session.schedule();
   const projectSessionId = (): string => pluginDocumentProjectSessionId(session.projectFolder);
-  const keepsSessions = (): boolean => settings.current.restoreSession;
+
   const viewHosts = () => [...host.runtimes.workers.values()].flatMap(({ ports }) => ports.views ?? []);
 
   const layout = new PluginWindowLayout({
@@ -42,11 +43,19 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
         tabIds: tabManager.all().map(({ id }) => id),
         activeTabId: tabManager.active?.id,
       })),
-    keepsSessions,
     textsAfterRemoval: (installations) => hostApi.pluginTextsAfterRemoval(session.projectFolder, installations),
+  });
+  const waiting = new WaitingTabs({
+    layout,
+    isLeaving: () => session.isLeaving,
+    isChanging: (pluginId) => host.runtimes.quiesced.has(pluginId),
+    endReason: (pluginId) => host.runtimes.endReason(pluginId),
+    startOwners: (held) => host.viewStartup.prepareViews(held),
+    notify,
   });
   const pluginLayout = pluginViewLayoutPorts({
     layout,
+    tabsHeld: () => host.pruneDeclared(),
     projectSessionId,
     startup: host.viewStartup,
     activateForView: (pluginId, templateId) => host.observeViewActivation(pluginId, templateId, false),
@@ -110,6 +119,7 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
 
   return {
     ports: { documentRecovery: layout.documentRecovery },
+    syncDeclared: (entries) => waiting.pluginsListed(entries),
     prepareClose: (tabId, capture) => layout.prepareDocumentClose(tabId, capture),
     dispose: removeLifecycle,
     worker(worker) {
@@ -123,7 +133,6 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
         io: createViewDocumentIo(hostApi, principal, refs),
         projectSessionId: project,
         choose: host.internals.choose,
-        keepsSessions,
         captureDocumentPublication: () => session.captureDocumentPublication(),
         layoutChanged,
       });

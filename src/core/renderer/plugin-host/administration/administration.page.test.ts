@@ -35,6 +35,7 @@ async function openPane(entries: PluginPackageEntry[]) {
     getFailure: vi.fn<() => string | undefined>(),
     getHoldReason: () => undefined,
     retainedDocumentSummaries: vi.fn((): object[] => []),
+    waitingDocumentSummaries: vi.fn((): object[] => []),
     reload: vi.fn(),
     stoppedDuring: vi.fn((_id: string, change: () => Promise<unknown>) => change()),
     switchEnabled: (change: () => Promise<unknown>) => change(),
@@ -52,8 +53,10 @@ test('groups and words narrow the list; a failed listing keeps it, and a group t
   const tree = entry('tree', { name: 'Новогодняя елка', group: { en: 'Data', ru: 'Данные' } });
   const { pane, api, host, shown } = await openPane([tree, entry('table', { group: ' data' }), entry('plain')]);
   host.retainedDocumentSummaries.mockReturnValue([{ key: 'k', slotId: 'query', bytes: 7, installationId: 'abc' }]);
+  host.waitingDocumentSummaries.mockReturnValue([{ key: 'w', slotId: 'note', bytes: 5, pluginId: 'tree' }]);
   await button('Data').click();
   expect(shown()).toEqual(['tree', 'table']);
+  expect(pane.el.textContent).toContain('note · 5 bytes · Comes back when Новогодняя елка runs again');
   expect(pane.el.textContent).toContain('query · 7 bytes · abc');
   await page.getByRole('searchbox').fill('ЁЛКА  нового');
   expect(shown()).toEqual(['tree']);

@@ -122,6 +122,7 @@ export function renderCatalogueCard(
     ) {
       permissions.invalidate();
     }
+    permissions.showLoss(newest.decisionsLost === true);
     entry = newest;
     const isOn = executable && entry.enabled;
     showEnabled();

@@ -12,7 +12,7 @@ export interface PluginGroup {
   readonly label: string;
 }
 
-export function pluginName({ id, manifest }: PluginPackageEntry): string {
+export function pluginName({ id, manifest }: Pick<PluginPackageEntry, 'id' | 'manifest'>): string {
   return (manifest && resolveLocalizedText(manifest.name)) || id;
 }
 

@@ -29,7 +29,14 @@ export interface RetainedDocumentSummary {
   readonly installationId: string;
 }
 
+/** The unsaved text of a tab that comes back once its plugin runs. */
+export interface WaitingDocumentSummary extends RetainedDocumentSummary {
+  readonly pluginId: string;
+}
+
 export interface RetainedDocuments {
+  waitingDocumentSummaries(): readonly WaitingDocumentSummary[];
+  exportWaitingDocument(key: string): Promise<boolean>;
   retainedDocumentSummaries(): readonly RetainedDocumentSummary[];
   exportRetainedDocument(key: string): Promise<boolean>;
   discardRetainedDocument(key: string): boolean;

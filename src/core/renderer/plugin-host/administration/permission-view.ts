@@ -10,6 +10,7 @@ import { badge, collapsible, technicalDocument } from './parts.ts';
 
 export interface PluginPermissionView {
   readonly el: HTMLElement;
+  showLoss(isLost: boolean): void;
   /** What is shown is out of date. The row of `capability` gets the focus once it is drawn again. */
   invalidate(capability?: string): void;
 }
@@ -23,7 +24,7 @@ export function renderPluginPermissions(
   lifetime: AbortSignal,
 ): PluginPermissionView {
   const el = element('section');
-  if (pluginDeclaredCapabilities(entry.manifest).length === 0) return { el, invalidate() {} };
+  if (pluginDeclaredCapabilities(entry.manifest).length === 0) return { el, showLoss() {}, invalidate() {} };
 
   const status = element('p', { class: 'v-hint', role: 'status', hidden: true });
   const body = element('div');
@@ -32,7 +33,8 @@ export function renderPluginPermissions(
   details.addEventListener('toggle', () => {
     if (details.open && !deciding) void load();
   });
-  el.append(details);
+  const loss = element('p', { class: 'v-error-text', hidden: true }, t('plugins.permissionsLost'));
+  el.append(details, loss);
 
   let run = 0;
   let loading = false;
@@ -113,7 +115,7 @@ export function renderPluginPermissions(
     }
   }
 
-  return { el, invalidate };
+  return { el, showLoss: (isLost) => void (loss.hidden = !isLost), invalidate };
 }
 
 function renderFacts(

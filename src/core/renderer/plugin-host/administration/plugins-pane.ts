@@ -7,7 +7,13 @@ import { element } from '../../ui/kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../ui/kit/kit-button.ts';
 import { reconcileChildren } from '../../ui/kit/reconcile-children.ts';
 import { type CatalogueCard, type CatalogueCardPorts, renderCatalogueCard } from './catalogue-card.ts';
-import { ALL_PLUGIN_GROUPS, groupFor, normalizeSearch, pluginManifestSearchText } from './catalogue-text.ts';
+import {
+  ALL_PLUGIN_GROUPS,
+  groupFor,
+  normalizeSearch,
+  pluginManifestSearchText,
+  pluginName,
+} from './catalogue-text.ts';
 import type { PluginAdministration } from './contract.ts';
 import { optionalRequirementReport } from './dependency-report.ts';
 import { installPluginPackages, uninstallPlugin } from './package-changes.ts';
@@ -83,7 +89,9 @@ export class PluginsPane {
 
   /** Shows which plugins run or have failed by now, without asking the host. */
   refreshStates(): void {
-    if (!this.#disposed) this.#reconcileCards();
+    if (this.#disposed) return;
+    this.#reconcileCards();
+    this.#renderList(false);
   }
 
   async install(kind: 'zip' | 'folder'): Promise<void> {
@@ -236,7 +244,11 @@ export class PluginsPane {
       if (view.el.hidden !== hidden) view.el.hidden = hidden;
     }
     const children = cards.map(({ view }) => view.el);
-    const retained = tokens.length === 0 && renderRetainedDocuments(this.#ports, () => this.#renderList(false));
+    const nameOf = (id: string): string => {
+      const entry = this.#entries.find((each) => each.id === id);
+      return entry ? pluginName(entry) : id;
+    };
+    const retained = tokens.length === 0 && renderRetainedDocuments(this.#ports, nameOf, () => this.#renderList(false));
     if (retained) children.push(retained);
     if (children.every(({ hidden }) => hidden)) children.push(emptyBlock(cards.length > 0));
     reconcileChildren(this.#list, children);

@@ -1,11 +1,13 @@
 /** What gutters and decoration sets have in common: lists by path, shown in the editors of those paths. */
-import { StateEffect, StateField, type Extension } from '@codemirror/state';
+import { StateEffect, StateField, type Extension, type Transaction } from '@codemirror/state';
 import { ViewPlugin, type EditorView } from '@codemirror/view';
 import { PLUGIN_WORKER_EDITOR_LIMITS } from '#contracts/plugin-api/workers/limits.ts';
 
 export interface PathListsOptions<Item> {
   /** Offsets mean nothing after an edit. */
   readonly emptiedByEdits?: boolean;
+  /** Where an edit leaves the items. */
+  moved?(shown: readonly Item[], transaction: Transaction): readonly Item[];
   isSame?(shown: readonly Item[], next: readonly Item[]): boolean;
   /** An editor of the path began or ceased to show the lists. */
   viewChanged?(path: string, open: boolean): void;
@@ -20,11 +22,14 @@ export class PathLists<Item> {
 
   constructor(options: PathListsOptions<Item>) {
     this.#options = options;
+    const set = this.#set;
     this.field = StateField.define<readonly Item[]>({
       create: () => [],
-      update: (list, { effects, docChanged }) =>
-        effects.find((effect) => effect.is(this.#set))?.value ??
-        (docChanged && options.emptiedByEdits && list.length > 0 ? [] : list),
+      update(list, transaction) {
+        const pushed = transaction.effects.find((effect) => effect.is(set));
+        if (pushed || !transaction.docChanged || list.length === 0) return pushed?.value ?? list;
+        return options.emptiedByEdits ? [] : (options.moved?.(list, transaction) ?? list);
+      },
     });
   }
 

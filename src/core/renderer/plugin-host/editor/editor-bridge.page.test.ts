@@ -63,6 +63,28 @@ test.each([
   expect(lines()).toBe('!abcd|01234');
 });
 
+test('gutter marks stay with their lines', async () => {
+  const { bridge, view } = bridgeTo('one\ntwo');
+  bridge.registerGutter({ id: 'g' });
+  const marked = (): string[] =>
+    Array.from(view.dom.querySelectorAll('.mark'), (mark) => {
+      const { top, height } = mark.getBoundingClientRect();
+      return view.state.doc.lineAt(view.lineBlockAtHeight(top + height / 2 - view.documentTop).from).text;
+    });
+  bridge.gutters.get('g').publish('/p/a.txt', [{ from: 2, to: 2, class: 'mark', text: 'M' }]);
+  await expect.poll(marked).toEqual(['two']);
+  view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  await expect.poll(marked).toEqual(['two']);
+});
+
+test('no caret or edit of a plugin cuts a character in two', () => {
+  const { view, target } = bridgeTo('a😀b');
+  target.select(2, 2);
+  expect(view.state.selection.main.head).toBe(1);
+  target.replaceRange(2, 2, '!');
+  expect(view.state.doc.toString()).toBe('a!😀b');
+});
+
 test('an answer that comes late or lies past the caret is dropped, and the end leaves nothing', async () => {
   const { bridge, view, clock, extensions, posted } = bridgeTo('hello world');
   const { questions } = bridge;

@@ -2,6 +2,7 @@ import type { Extension } from '@codemirror/state';
 import { gutter, GutterMarker } from '@codemirror/view';
 import type { GutterMarker as Marker, GutterSpec } from '#contracts/plugin-api/workers/argument-primitives/editor.ts';
 import { element } from '../../ui/kit/element.ts';
+import { movedSpans } from '../../workbench/editor/contract.ts';
 import type { EditorHooks } from './contract.ts';
 import { PathLists } from './drawing.ts';
 import { pluginKeys } from './editor-keys.ts';
@@ -39,6 +40,7 @@ class FaceMarker extends GutterMarker {
 export function createPluginGutter({ id: gutterId, spacer, keys = [], ...spec }: GutterSpec, hooks: EditorHooks) {
   const lists = new PathLists<Marker>({
     isSame: sameGutterMarkers,
+    moved: movedSpans,
     viewChanged: (path, open) => hooks.post({ type: 'gutter-view', gutterId, path, open }),
   });
   const { field } = lists;

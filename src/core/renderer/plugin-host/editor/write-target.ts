@@ -1,7 +1,7 @@
 import { isolateHistory } from '@codemirror/commands';
 import { Text, type ChangeSpec } from '@codemirror/state';
-import { smallestChange } from '../../workbench/editor/base/text/text-changes.ts';
-import type { EditorHandle } from '../../workbench/editor/contract.ts';
+import { textChanges } from '../../workbench/editor/base/text/text-changes.ts';
+import { wholeOffset, type EditorHandle } from '../../workbench/editor/contract.ts';
 import type { Tab } from '../../workbench/tabs/contract.ts';
 import type { WriteTarget } from './contract.ts';
 
@@ -18,7 +18,7 @@ export function writeTargetOf(tab: Tab, editor: EditorHandle, save: () => Promis
     return true;
   };
   const within = (offset: number, least: number): number =>
-    Math.min(Math.max(Math.trunc(offset) || 0, least), view.state.doc.length);
+    wholeOffset(view.state.doc, Math.min(Math.max(Math.trunc(offset) || 0, least), view.state.doc.length));
   return {
     get title() {
       return tab.title;
@@ -35,9 +35,11 @@ export function writeTargetOf(tab: Tab, editor: EditorHandle, save: () => Promis
     identity: editor,
     revision: () => view.state.doc,
     getText: () => editor.getDoc(),
-    replaceText: (next) => void change(smallestChange(view.state.doc, Text.of(withLineFeeds(next).split('\n')))),
+    replaceText: (next) => void change(textChanges(view.state.doc, Text.of(withLineFeeds(next).split('\n')), true)),
     replaceRange: (from, to, text) =>
-      from <= to && to <= view.state.doc.length && change({ from, to, insert: withLineFeeds(text) }),
+      from <= to &&
+      to <= view.state.doc.length &&
+      change({ from: within(from, 0), to: within(to, 0), insert: withLineFeeds(text) }),
     select(from, to) {
       const anchor = within(from, 0);
       const head = within(to, anchor);

@@ -1,13 +1,15 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { chooseDialog } from '../dialogs/choose-dialog.ts';
 
-/** Whether agents may have what a program, a run or a profile has shown. `data` is all that they would get. */
+/** Whether agents may have what a program, a run or a profile of the project shows. `data` is all that they would get. */
 export async function mayShareRuntimeContext(
-  choice: SettingsSnapshot['ai.runtimeContext'],
+  host: Pick<HostApi, 'ideRuntimeReadConsent'>,
+  root: string,
   data: unknown,
   notify: (message: string, isError: boolean) => void,
 ): Promise<boolean> {
+  const choice = await host.ideRuntimeReadConsent(root);
   if (choice === 'never') notify(t('ai.context.never'), true);
   if (choice !== 'ask') return choice === 'always';
   const answer = await chooseDialog<'send' | 'cancel'>(() => t('ai.context.title'), {

@@ -4,6 +4,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 const SENTENCES: readonly (readonly [RegExp, MessageKey])[] = [
   [/^web_preview_url_invalid$/, 'webPreview.invalidAddress'],
   [/^web_preview_disabled$/, 'webPreview.switchedOff'],
+  [/^web_preview_not_shared$/, 'ai.context.never'],
   [/^web_preview_operation_timeout$/, 'webPreview.timedOut'],
   [/^web_preview_context_stale$/, 'webPreview.stale'],
   [/^web_preview_count_budget$/, 'webPreview.tooMany'],

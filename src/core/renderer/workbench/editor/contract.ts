@@ -20,7 +20,8 @@ export {
 } from './base/text/file-content.ts';
 export { noOddBreaks, type OddBreaks } from './base/text/line-breaks.ts';
 export { detectIndent } from './base/text/indentation.ts';
-export { offsetOf, positionAtOffset } from './base/text/positions.ts';
+export { lineNow, offsetOf, positionAtOffset, wholeOffset } from './base/text/positions.ts';
+export { movedSpans } from './base/text/moved-lines.ts';
 export { markText, type TextMark } from './base/text/text-marks.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
 export { codeLayersIn, pushCodeLayers, type CodeLayer, type CodeLayerKind } from './layers/code-layers.ts';

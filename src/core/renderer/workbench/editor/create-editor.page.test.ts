@@ -8,6 +8,58 @@ import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
 import { openTestEditor, type } from './testing.ts';
 
+/** Takes the carets, written as `|`, out of a text. */
+function withCarets(text: string): { doc: string; carets: number[] } {
+  const parts = text.split('|');
+  return { doc: parts.join(''), carets: parts.slice(1).map((_, index) => parts.slice(0, index + 1).join('').length) };
+}
+
+it.each([
+  ['one\ntwo|\nthree', 'new\none\ntwo|\nthree'],
+  ['|one\n|two|\n|', 'new\n|one\nnew\n|two|\nnew\n|'],
+  ['a😀|b\n|c', 'new\na😀|b\n|c'],
+  ['a👍🏽|b e\u0301|', 'a👍|b e|'],
+  ['  if (a) {\n    b(c|, d);\n  }|', '\tif (a) {\n\t\tb(c|, d);\n\t}|'],
+  ['call(one, |two, thr|ee);', 'call(\n  one,\n  |two,\n  thr|ee,\n);'],
+  ['one\ntwo|\nthree|\nfour', 'ONE\n|\nthree|\nFOUR'],
+])('carets stay at their text when a program changes the file: %j', (before, after) => {
+  const [then, now] = [withCarets(before), withCarets(after)];
+  const { view, setDoc } = openTestEditor({ doc: then.doc });
+  view.dispatch({ selection: EditorSelection.create(then.carets.map((caret) => EditorSelection.cursor(caret))) });
+  setDoc(now.doc, { undoable: false });
+  expect(view.state.doc.toString()).toBe(now.doc);
+  expect(view.state.selection.ranges.map(({ head }) => head)).toEqual(now.carets);
+});
+
+it('carets stay at their text also in a long file that differs in every line', () => {
+  const lines = Array.from({ length: 5000 }, (_, index) => `  call(${index}, 'a') // end`);
+  const { view, setDoc } = openTestEditor({ doc: lines.join('\n') });
+  const place = (): string => view.state.sliceDoc(view.state.selection.main.head - 12, view.state.selection.main.head);
+  view.dispatch({ selection: { anchor: view.state.doc.line(4000).from + 12 } });
+  const before = place();
+  setDoc(lines.map((line) => `\t${line.trim().replaceAll("'", '"')};`).join('\n'), { undoable: false });
+  expect(place().trim()).toBe(before.trim());
+});
+
+it.each(['shown', 'hidden'])('lines that come above leave the text where it is in a %s editor', async (how) => {
+  const lines = Array.from({ length: 300 }, (_, index) => `line ${index}`);
+  const { view, setDoc } = openTestEditor({ doc: lines.join('\n') });
+  const pane = view.dom.parentElement!;
+  const firstShown = (): string =>
+    view.state.doc.lineAt(view.lineBlockAtHeight(view.scrollDOM.scrollTop + 9).from).text;
+  const frame = (): Promise<unknown> => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  view.scrollDOM.scrollTop = view.lineBlockAt(view.state.doc.line(151).from).top;
+  await frame();
+  expect(firstShown()).toBe('line 150');
+  if (how === 'hidden') pane.style.display = 'none';
+  await frame();
+  setDoc(['new', 'new', ...lines, 'new'].join('\n'), { undoable: false });
+  pane.style.display = '';
+  await vi.waitFor(() => expect(firstShown()).toBe('line 150'));
+  await frame();
+  expect(firstShown()).toBe('line 150');
+});
+
 describe('the text of an editor', () => {
   it('keeps a stray carriage return and turns pasted line breaks into line feeds', () => {
     const editor = openTestEditor({ doc: 'a\rb\nc' });

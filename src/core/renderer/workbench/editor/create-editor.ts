@@ -35,6 +35,7 @@ import {
   tabWidth,
 } from './base/features.ts';
 import { indentInEffect } from './base/text/indentation.ts';
+import { hiddenScroll } from './base/hidden-scroll.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
 import { COMPLETE_WHILE_TYPING_UNITS } from './base/limits.ts';
 import { lineBreaks, noOddBreaks, setOddBreaks } from './base/text/line-breaks.ts';
@@ -118,6 +119,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
         lineBreaks(options.oddBreaks),
         documentHighlightField,
         editorDiagnosticsField,
+        hiddenScroll,
         reportChanges(options),
         reportCursor(options.onCursor),
         options.onScroll ? reportScroll(options.onScroll) : [],

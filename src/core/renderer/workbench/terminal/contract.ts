@@ -46,6 +46,7 @@ export type TerminalSettings = Pick<
   | 'terminalAiSendsOutput'
   | 'terminalAgentAutoRun'
   | 'terminalAgentAutoRunGrants'
+  | 'ai.runtimeContext'
 >;
 
 /** What a terminal starts. Without any of it the person's shell, in the window's folder. */

@@ -22,6 +22,10 @@ export const language = {
       en: 'a package that Prettier needs is not installed',
       ru: 'не установлен пакет, нужный Prettier',
     },
+    'project-code': {
+      en: 'it would run code of this project',
+      ru: 'для этого пришлось бы запустить код этого проекта',
+    },
     'config-invalid': { en: 'Prettier’s configuration is invalid', ru: 'ошибка в настройках Prettier' },
     'syntax-error': { en: 'the file has a syntax error', ru: 'в файле синтаксическая ошибка' },
     'document-too-large': { en: 'the file is too large', ru: 'файл слишком велик' },

@@ -6,6 +6,10 @@ export const lspErrors = {
     ru: 'Для файлов .{{extension}} не настроен языковой сервер',
   },
   notSupported: { en: '{{id}} does not support {{method}}', ru: '{{id}} не поддерживает {{method}}' },
+  projectCode: {
+    en: '{{id}} would run code of this project, which is not allowed',
+    ru: '{{id}} запустил бы код этого проекта, а это не разрешено',
+  },
   extractionNoPython: {
     en: 'Select a Python interpreter under Toolchains in the status bar to extract code.',
     ru: 'Чтобы извлечь код, выберите интерпретатор Python в строке состояния.',

@@ -13,5 +13,10 @@ export const lspInstall = {
     en: '{{server}} works with limits: {{detail}}',
     ru: 'Сервер {{server}} работает с ограничениями: {{detail}}',
   },
+  withheld: {
+    en: '{{server}} waits: it would run code of this project',
+    ru: 'Сервер {{server}} ждёт: он запустил бы код этого проекта',
+  },
+  allowProjectCode: { en: 'Allow in this project', ru: 'Разрешить в этом проекте' },
   unknownError: { en: 'no reason was given', ru: 'причина неизвестна' },
 } satisfies Messages;

@@ -71,6 +71,10 @@ export const refactorPreview = {
     en: 'The file changed meanwhile and stays as it is',
     ru: 'Файл тем временем изменился и остался как есть',
   },
+  typedMeanwhile: {
+    en: '“{{label}}” was not applied: the text has changed where it would go',
+    ru: '«{{label}}» не применено: текст в этом месте изменился',
+  },
   refusedBinary: {
     en: 'The file is no readable text and could not be brought back',
     ru: 'Файл не читается как текст, и его нельзя было бы восстановить',

@@ -56,6 +56,14 @@ export const configQuestions = {
     en: 'This configuration was edited before the window closed, and never saved.',
     ru: 'Эти настройки изменили, но не сохранили до закрытия окна.',
   },
+  draftFileChanged: {
+    en: 'The file has changed since then. If you restore your text and save it, it replaces what the file holds now.',
+    ru: 'С тех пор файл изменился. Если восстановить и сохранить ваш текст, он заменит нынешнее содержимое файла.',
+  },
+  draftOthers: {
+    en: 'Other unsaved versions are kept and will be offered later: {{count}}',
+    ru: 'Другие несохранённые версии останутся и будут предложены позже: {{count}}',
+  },
   draftRestore: { en: 'Restore', ru: 'Восстановить' },
   draftDiscard: { en: 'Discard them', ru: 'Отбросить' },
 } satisfies Messages;

@@ -19,8 +19,8 @@ export const pluginPermissions = {
   permissionDeny: { en: 'Deny', ru: 'Запретить' },
   permissionUnsaved: { en: 'Your decision is not saved', ru: 'Ваше решение не сохранено' },
   permissionUnsavedDetail: {
-    en: 'It holds until Vorn is closed. The file plugin-consent.json in your profile can’t be written, is damaged, or comes from a newer version.',
-    ru: 'Оно действует, пока Vorn открыт. Файл plugin-consent.json в вашем профиле не записывается, повреждён или создан более новой версией.',
+    en: 'It holds until Vorn is closed. The file plugin-consent.json in your profile can’t be written or comes from a newer version.',
+    ru: 'Оно действует, пока Vorn открыт. Файл plugin-consent.json в вашем профиле не записывается или создан более новой версией.',
   },
   disclosurePrivateHttp: {
     en: 'It reaches this computer or its network at: {{list}}',

@@ -88,6 +88,10 @@ export const pluginScreens = {
     en: 'Decisions can’t be saved now: they hold until Vorn quits.',
     ru: 'Решения сейчас не сохраняются: они действуют до выхода из Vorn.',
   },
+  permissionsLost: {
+    en: 'Your earlier decisions about its permissions were lost. It gets only what you allow again.',
+    ru: 'Ваши прежние решения о разрешениях этого плагина потеряны. Он получит только то, что вы разрешите снова.',
+  },
   permissionCapability: { en: 'Capability', ru: 'Возможность' },
   permissionNeed: { en: 'Need', ru: 'Нужность' },
   permissionState: { en: 'State', ru: 'Состояние' },

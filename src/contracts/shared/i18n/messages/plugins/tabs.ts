@@ -11,6 +11,14 @@ export const pluginTabs = {
     ru: 'Текст будет потерян, если его не экспортировать.',
   },
   keep: { en: 'Keep for later', ru: 'Оставить на потом' },
+  textKept: {
+    en: 'The unsaved text of “{{title}}” is kept until {{plugin}} runs again.',
+    ru: 'Несохранённый текст «{{title}}» сохранён и вернётся вместе с плагином {{plugin}}.',
+  },
+  textWaits: {
+    en: 'Comes back when {{plugin}} runs again',
+    ru: 'Вернётся, когда {{plugin}} заработает снова',
+  },
   notOpened: {
     en: 'The plugin can’t show “{{title}}”. {{error}}',
     ru: 'Плагин не может показать «{{title}}». {{error}}',

@@ -62,6 +62,7 @@ async function startDebugging() {
     permissions: new Set(['execute']),
     isCurrent: () => true,
     rootPath: root,
+    sharesProgram: true,
   };
   const cleanups: (() => Promise<void>)[] = [];
   const prepare = (tool: string, args: object, changed: Partial<IdeExecutionContext> = {}) =>

@@ -23,6 +23,8 @@ import { debugConfigurationForIdeSnapshot } from './snapshot-launch.ts';
 export interface IdeExecutionContext extends IdeToolContext {
   /** Of the person's own project. */
   readonly rootPath: string;
+  /** Agents get what the program shows, without a question. */
+  readonly sharesProgram: boolean;
 }
 
 /** Keeps a session for as long as its attempt lives. Throws when the attempt has ended. */
@@ -190,7 +192,7 @@ export function createIdePreparedDebugExecution({ debugFor, prepareLaunch }: Ide
         if (isUsed) throw new IdeToolError('ide_prepared_plan_consumed', 'Debug operation was consumed');
         isUsed = true;
         await session();
-        return await runRetainedDebugOperation({ tool, args }, entry!, session, signal);
+        return await runRetainedDebugOperation({ tool, args }, entry!, session, context.sharesProgram, signal);
       },
       dispose: async () => undefined,
     };

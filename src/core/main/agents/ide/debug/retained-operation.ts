@@ -6,11 +6,15 @@ import type { IdeToolRequest } from '../call.ts';
 import { IDE_DIRECTORY_ERRORS } from '../tool-root.ts';
 import type { AgentDebugEntry } from './entry.ts';
 
-/** One look at a stop, or one breakpoint. Everything in an answer is of the same stop. */
+/**
+ * One look at a stop, or one breakpoint. Everything in an answer is of the same stop. A condition is tried first only
+ * where the program is shared: whether it holds together would tell an agent a value, bit by bit.
+ */
 export async function runRetainedDebugOperation(
   { tool, args }: IdeToolRequest,
   entry: AgentDebugEntry,
   guard: () => Promise<DebugSession>,
+  sharesProgram: boolean,
   signal: AbortSignal,
 ): Promise<object> {
   const session = await guard();
@@ -50,7 +54,7 @@ export async function runRetainedDebugOperation(
     throw new IdeToolError('ide_request_invalid', 'Unknown retained debug operation');
   }
   const file = await still(directoryEntryPath(entry.snapshot, path, IDE_DIRECTORY_ERRORS));
-  if (typeof condition === 'string') {
+  if (sharesProgram && typeof condition === 'string') {
     const [top] = await frames();
     if (!top) throw new IdeToolError('ide_debug_frame_mismatch', 'No current frame for condition validation');
     await still(session.evaluate(condition, top.id, 'watch'));

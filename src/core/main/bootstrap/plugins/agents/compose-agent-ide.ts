@@ -4,6 +4,7 @@ import { IdeWorkspaceComposition } from '../../../agents/ide/workspace.ts';
 import { resolveAgentWorkspaceRoot } from '../../../agents/workspace/project/workspace-root.ts';
 import { registerAgentIdeIpc } from '../../../ipc/agents/register-agent-ide-ipc.ts';
 import type { HostFeature, LazyFeature } from '../../feature.ts';
+import { runtimeConsentOf } from '../../project-consents.ts';
 import type { AgentLedgers } from './compose-agent-ledgers.ts';
 import type { AgentWorkspaces } from './compose-agent-workspaces.ts';
 import type { PluginResources } from '../compose-resources.ts';
@@ -21,7 +22,7 @@ const SHARED_CONTEXT = { always: true, never: false, ask: null } as const;
 
 /** The IDE's tools for agents' tasks. What they build on loads with the first call that needs it. */
 export function composeAgentIde(host: PluginHostServices, neighbours: IdeNeighbours): HostFeature {
-  const { contexts, processes, questions, settings } = host;
+  const { contexts, processes, questions } = host;
   const { debugging, languages, runs, tests, profiling, workflow, agentLedgers, agentWorkspaces, resources } =
     neighbours;
   const debug = createIdePreparedDebugExecution({
@@ -46,7 +47,7 @@ export function composeAgentIde(host: PluginHostServices, neighbours: IdeNeighbo
     createCopyServers: async (page, origin, directory) =>
       (await languages.load()).createCopyManager(page, { origin, directory }),
     confirmShell: async (page, preview) => (await runs.load()).confirmShell(page, preview),
-    runtimeContextAllowed: () => SHARED_CONTEXT[settings.get()['ai.runtimeContext']],
+    runtimeContextAllowed: (root) => SHARED_CONTEXT[runtimeConsentOf(host, root)],
     async approveRuntimeContext(_page, text, signal) {
       const question = {
         title: agentTools.shareTitle,

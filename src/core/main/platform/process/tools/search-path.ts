@@ -1,4 +1,4 @@
-import { delimiter, join } from 'node:path';
+import { delimiter, isAbsolute, join } from 'node:path';
 import type { Environment } from '../environment.ts';
 
 export interface UserEnvironmentPorts {
@@ -48,8 +48,14 @@ export class UserEnvironment {
   };
 }
 
+/** A relative or empty entry begins wherever a program is started: in a project, which could plant another program there. */
 function entriesOf(path: string): string[] {
-  return path.split(delimiter).filter(Boolean);
+  return path.split(delimiter).filter(isAbsolute);
+}
+
+/** For the very start: everything that is run from then on inherits these variables. */
+export function keepProjectsOffSearchPath(environment: NodeJS.ProcessEnv): void {
+  if (environment['PATH'] !== undefined) environment['PATH'] = entriesOf(environment['PATH']).join(delimiter);
 }
 
 function joinPath(entries: readonly string[]): string {

@@ -9,12 +9,18 @@ import { CONFIG_CONTEXT, configTestHost, testVault } from '../publication/testin
 import { createTextPublication } from '../publication/text-publication.ts';
 import { PluginConfigProtectedDocumentRegistry } from './document-registry.ts';
 import { PluginConfigProtectedDraftStore } from './draft-store.ts';
-import { PluginConfigProtectedEditorService, type ProtectedConfigPresenter } from './editor-service.ts';
+import {
+  PluginConfigProtectedEditorService,
+  type ProtectedConfigPresenter,
+  type ProtectedDraftOffer,
+} from './editor-service.ts';
 import { createProtectedSavePublisher } from './save-publisher.ts';
 
 const { publisherIn } = builtConfigFilePublisher();
-const row = descriptorRow();
-const manifest = {
+const ROW = descriptorRow();
+const owner = { windowId: 'window', lifecycleId: 'life' };
+
+const manifestOf = (row: typeof ROW) => ({
   dependencies: {
     configTargets: [
       {
@@ -26,10 +32,11 @@ const manifest = {
       },
     ],
   },
-};
-const owner = { windowId: 'window', lifecycleId: 'life' };
+});
 
-function editorIn(userData: string, instance = 'this', alive: readonly string[] = [instance]) {
+const OFFER: ProtectedDraftOffer = { title: 'Tool settings', hasFileChanged: false, others: 0 };
+
+function editorIn(userData: string, instance = 'this', alive: readonly string[] = [instance], row = ROW) {
   const file = path.join(userData, 'settings.json');
   const catalogue = new PluginConfigTargetCatalogue(null, null, () => file, identitiesOf([row]));
   catalogue.adoptDescriptors([descriptorSource([row])], userData);
@@ -56,15 +63,15 @@ function editorIn(userData: string, instance = 'this', alive: readonly string[] 
     publisher: savePublisher,
   });
   const shown: Parameters<ProtectedConfigPresenter['open']>[0][] = [];
-  const offered: string[] = [];
+  const offered: ProtectedDraftOffer[] = [];
   const open = async (choice: 'restore' | 'discard' | 'keep' = 'keep') => {
-    const { outcome } = await service.open('tool', manifest, owner, 'mcp', {
+    const { outcome } = await service.open('tool', manifestOf(row), owner, 'mcp', {
       open: async (payload) => {
         shown.push(payload);
         return { outcome: 'opened' };
       },
-      offerDraft: async (title) => {
-        offered.push(title);
+      offerDraft: async (offer) => {
+        offered.push(offer);
         return choice;
       },
     });
@@ -127,7 +134,7 @@ test('an unsaved text of a dead process is offered again, and lies nowhere in th
   expect([await beside.open('restore'), beside.offered]).toMatchObject([{ content: '{}\n' }, []]);
   const next = editorIn(userData, 'next');
   const restored = await next.open('restore');
-  expect([restored.content, next.shown[0]?.unsaved, next.offered]).toEqual(['my secret text', true, ['Tool settings']]);
+  expect([restored.content, next.shown[0]?.unsaved, next.offered]).toEqual(['my secret text', true, [OFFER]]);
   expect(await next.service.save(owner, restored.documentId, 0)).toEqual({ outcome: 'saved' });
   expect([readFileSync(next.file, 'utf8'), next.draftNames()]).toEqual(['my secret text', []]);
 });
@@ -141,6 +148,28 @@ test('a page that ends leaves its unsaved texts as drafts', async () => {
   expect(service.close(owner, documentId, 1)).toEqual({ outcome: 'unavailable' });
   expect(await open('discard')).toMatchObject({ outcome: 'opened', content: '{}\n' });
   expect(offered).toHaveLength(1);
+});
+
+test('an unsaved text is offered whatever became of its file, and each of several', async () => {
+  const { userData, file, service, open } = world();
+  const beside = editorIn(userData, 'beside', ['beside', 'this']);
+  const [mine, theirs] = [await open(), await beside.open()];
+  service.edit(owner, mine.documentId, 0, 'first');
+  beside.service.edit(owner, theirs.documentId, 0, 'second');
+  service.close(owner, mine.documentId, 1);
+  beside.service.close(owner, theirs.documentId, 1);
+  writeFileSync(file, 'the tool’s own');
+  // An update of its package has changed the target's contract too.
+  const next = editorIn(userData, 'next', ['next'], descriptorRow({ selector: ['mcp', 'other'] }));
+  const restored = await next.open('restore');
+  expect(restored.content).toBe('second');
+  expect(await next.service.save(owner, restored.documentId, 0)).toEqual({ outcome: 'saved' });
+  next.service.close(owner, restored.documentId, 0);
+  expect(await next.open('restore')).toMatchObject({ content: 'first' });
+  expect(next.offered).toEqual([
+    { ...OFFER, hasFileChanged: true, others: 1 },
+    { ...OFFER, hasFileChanged: true },
+  ]);
 });
 
 test.each([

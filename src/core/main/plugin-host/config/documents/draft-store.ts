@@ -33,6 +33,8 @@ const SUFFIX = '.recovery';
 /** A target's catalogue coordinate, "@" and the digest of its contract. */
 export const isProtectedTargetKey = having(text(1, 512), (key) => isSha256Digest(key.slice(key.lastIndexOf('@') + 1)));
 
+const coordinateOf = (targetKey: string): string => targetKey.slice(0, targetKey.lastIndexOf('@'));
+
 const isDraft = having(
   shape({
     schemaVersion: oneOf(1),
@@ -126,15 +128,12 @@ export class PluginConfigProtectedDraftStore {
     }
   }
 
-  /** The newest text that somebody left of this very file. */
-  left(targetKey: string, sourceIdentityRevision: string): ProtectedConfigDraft | null {
-    let newest: ProtectedConfigDraft | null = null;
-    for (const documentId of this.#names()) {
-      const draft = this.#read(documentId);
-      const isMeant = draft?.targetKey === targetKey && draft.sourceIdentityRevision === sourceIdentityRevision;
-      if (isMeant && draft.createdAt >= (newest?.createdAt ?? 0)) newest = draft;
-    }
-    return newest;
+  /** The texts that somebody left of a target, newest first, whatever has become of its file and contract since. */
+  left(targetKey: string): ProtectedConfigDraft[] {
+    return this.#names()
+      .flatMap((documentId) => this.#read(documentId) ?? [])
+      .filter((draft) => coordinateOf(draft.targetKey) === coordinateOf(targetKey))
+      .toSorted((one, other) => other.createdAt - one.createdAt);
   }
 
   #names(): readonly string[] {

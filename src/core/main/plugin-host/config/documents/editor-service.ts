@@ -28,11 +28,19 @@ import type { PluginConfigProtectedDraftStore, ProtectedConfigDraft } from './dr
 
 type PresentImage = Extract<PluginConfigRecoveryImage, { state: 'present' }>;
 
+export interface ProtectedDraftOffer {
+  readonly title: string;
+  /** The file is not the one that the text was made from. */
+  readonly hasFileChanged: boolean;
+  /** How many more texts were left of the same target. */
+  readonly others: number;
+}
+
 /** What the window shows; `unsaved` for a text that the file doesn't hold yet. */
 export interface ProtectedConfigPresenter {
   open(payload: PluginConfigProtectedOpenPayload): Promise<{ readonly outcome: string }>;
   /** Asks about an unsaved text that an earlier window has left. */
-  offerDraft?(title: string): Promise<'restore' | 'discard' | 'keep'>;
+  offerDraft?(offer: ProtectedDraftOffer): Promise<'restore' | 'discard' | 'keep'>;
 }
 
 export interface ProtectedSaveRequest {
@@ -67,6 +75,8 @@ interface Buffer {
   source: PresentImage;
   content: string;
   documentRevision: number;
+  /** The person is being asked which text to open. */
+  isUndecided: boolean;
 }
 
 export interface ProtectedEditorOptions {
@@ -106,7 +116,7 @@ export class PluginConfigProtectedEditorService {
     localId: string,
     presenter: ProtectedConfigPresenter,
   ): Promise<{ readonly outcome: string }> {
-    const { catalogue, admittedGenerationFor, registry, drafts } = this.#options;
+    const { catalogue, admittedGenerationFor, registry } = this.#options;
     const target = pluginConfigTargetById(manifest, localId);
     if (!target) return UNAVAILABLE;
     const resolution = catalogue.resolve({
@@ -132,7 +142,7 @@ export class PluginConfigProtectedEditorService {
     if (!created.ok) return UNAVAILABLE;
     const { documentId, documentRevision } = created.value;
     const held = this.#buffers.get(documentId);
-    if (held && !isSameOwner(held.owner, owner)) return UNAVAILABLE;
+    if (held && (held.isUndecided || !isSameOwner(held.owner, owner))) return UNAVAILABLE;
     const buffer: Buffer = held ?? {
       documentId,
       owner,
@@ -146,10 +156,11 @@ export class PluginConfigProtectedEditorService {
       source,
       content,
       documentRevision,
+      isUndecided: true,
     };
     if (!held) this.#buffers.set(documentId, buffer);
-    const draft = held ? null : drafts.left(key, identityRevision);
-    const isRestored = draft !== null && (await this.#restore(buffer, draft, entry.label, presenter));
+    const isRestored = !held && (await this.#offerDrafts(buffer, entry.label, presenter));
+    buffer.isUndecided = false;
     const payload = { documentId, title: entry.label, content: isRestored ? buffer.content : content };
     const { outcome } = await presenter
       .open(isRestored ? { ...payload, unsaved: true } : payload)
@@ -291,16 +302,26 @@ export class PluginConfigProtectedEditorService {
     return drafts.put(draft, isOpen).ok;
   }
 
-  async #restore(
-    buffer: Buffer,
-    draft: ProtectedConfigDraft,
-    title: string,
-    presenter: ProtectedConfigPresenter,
-  ): Promise<boolean> {
+  /** Newest first, until one is restored. Answers whether one was. */
+  async #offerDrafts(buffer: Buffer, title: string, presenter: ProtectedConfigPresenter): Promise<boolean> {
+    const { drafts } = this.#options;
+    const left = drafts.left(buffer.targetKey).filter(({ documentId, content }) => {
+      const isSaved = content === buffer.content;
+      if (isSaved) drafts.remove(documentId);
+      return !isSaved;
+    });
+    for (const [index, draft] of left.entries()) {
+      const hasFileChanged = draft.sourceIdentityRevision !== protectedIdentityRevision(buffer.source);
+      const offer = { title, hasFileChanged, others: left.length - index - 1 };
+      const choice = (await presenter.offerDraft?.(offer).catch(() => 'keep' as const)) ?? 'keep';
+      if (choice === 'discard') drafts.remove(draft.documentId);
+      if (choice === 'restore') return this.#restore(buffer, draft);
+    }
+    return false;
+  }
+
+  #restore(buffer: Buffer, draft: ProtectedConfigDraft): boolean {
     const { registry, drafts } = this.#options;
-    const choice = (await presenter.offerDraft?.(title).catch(() => 'keep' as const)) ?? 'keep';
-    if (choice === 'discard') drafts.remove(draft.documentId);
-    if (choice !== 'restore') return false;
     if (!registry.restored(buffer.documentId, buffer.owner).ok) return false;
     buffer.content = draft.content;
     // The old draft goes once the new one is there.

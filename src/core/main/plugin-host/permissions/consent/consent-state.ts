@@ -24,6 +24,7 @@ export class ConsentState {
   /** The identities, rows and removals that the file does not have yet. */
   readonly #unsavedIdentities = new Set<string>();
   #unsavedRows = new WeakSet<PluginConsentRow>();
+  decisionsLost = false;
   readonly #forgotten = new Set<string>();
 
   /** The state is made when missing. */
@@ -70,11 +71,13 @@ export class ConsentState {
       schemaVersion: PLUGIN_CONSENT_SCHEMA_VERSION,
       installations: Object.fromEntries(installations),
       installationIds: Object.fromEntries(this.identities),
+      ...(this.decisionsLost && { decisionsLost: true }),
     };
   }
 
   /** Takes the file's identities and rows, and never lowers a generation. */
   adopt(document: PluginConsentDocument): AdoptedChange[] {
+    this.decisionsLost = document.decisionsLost === true;
     const changes = this.#adoptIdentities(document);
     for (const [installationId, stored] of Object.entries(document.installations)) {
       if (this.#forgotten.has(installationId)) continue;

@@ -96,11 +96,15 @@ export interface PluginConsentDocument {
   readonly installations: Readonly<Record<string, { readonly generation: unknown; readonly entries: unknown }>>;
   /** By plugin id. */
   readonly installationIds: Readonly<Record<string, unknown>>;
+  /** An earlier document could not be read. What nobody has decided since is refused. */
+  readonly decisionsLost?: unknown;
 }
 
 export interface PluginConsentStore {
-  /** False for the rest of the run once the file was found damaged or newer. */
+  /** False for the rest of the run once the file was found to be newer, or full. */
   readonly writable: boolean;
+  /** What the last read has found there can't be understood. */
+  readonly unreadable: boolean;
   read(): PluginConsentDocument | null;
   /** False when nothing was written, since the store is read-only. */
   write(document: PluginConsentDocument): boolean;

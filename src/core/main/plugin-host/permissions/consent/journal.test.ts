@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { seededRandom } from '#core/shared/testing/random-steps.ts';
@@ -98,14 +98,38 @@ describe('one journal', () => {
 });
 
 describe('the file', () => {
-  it.each(['{"schemaVersion":0}', '{"schemaVersion":2}', '{"sche'])('%s is never written over', (text) => {
-    const file = path.join(temporaryFolder(), 'plugin-consent.json');
+  it.each([
+    ['{"schemaVersion":0}', true],
+    ['{"schemaVersion":2}', false],
+    ['{"sche', true],
+    ['', true],
+  ])('%j is kept, and what it said has to be decided again, also after a restart', (text, isReplaced) => {
+    const folder = temporaryFolder();
+    const file = path.join(folder, 'plugin-consent.json');
     writeFileSync(file, text);
-    const journal = open(path.dirname(file));
+    const journal = open(folder);
     const subject = subjectIn(journal);
-    expect(journal.record(answer(subject))).toMatchObject({ outcome: 'written', saved: false });
+    expect(journal.record(answer(subject))).toMatchObject({ outcome: 'written', saved: isReplaced });
     expect(journal.current(subject, 'exec')?.decision).toBe('grant');
-    expect(readFileSync(file, 'utf8')).toBe(text);
+    expect(readFileSync(isReplaced ? `${file}.damaged` : file, 'utf8')).toBe(text);
+
+    for (const each of [journal, open(folder)]) {
+      expect([each.decisionsLost, each.awaitsDecision('notes', ['exec', 'files'])]).toEqual([true, true]);
+      expect(each.awaitsDecision('notes', ['exec'])).toBe(each !== journal && !isReplaced);
+    }
+    if (isReplaced) rmSync(file);
+    expect(open(folder).decisionsLost).toBe(true);
+  });
+
+  it('is written anew from memory when it is damaged under a running application', () => {
+    const folder = temporaryFolder();
+    const journal = open(folder);
+    const subject = subjectIn(journal);
+    journal.record(answer(subject, { decision: 'deny' }));
+    writeFileSync(path.join(folder, 'plugin-consent.json'), '{"sche');
+    subjectIn(journal, 'other');
+    const restarted = open(folder);
+    expect([restarted.decisionsLost, restarted.current(subject, 'exec')?.decision]).toEqual([false, 'deny']);
   });
 
   it.each(['write', 'hold'] as const)(

@@ -47,12 +47,34 @@ export class PluginConsentJournal {
     );
     this.#watch = options.store?.watch(() => this.#attempt(() => this.load()));
     this.#read();
+    // Damage that comes later takes nothing: the next write is made from memory.
+    if (options.store?.unreadable) {
+      this.#state.decisionsLost = true;
+      const code = 'plugin_consent_journal_lost';
+      this.#report(
+        code,
+        'The consent journal can’t be read: plugins are refused what is not decided anew',
+        new Error(code),
+      );
+    }
     this.#clock.refresh();
   }
 
   /** False while decisions hold only until the application ends. */
   get durable(): boolean {
     return this.#options.store?.writable ?? true;
+  }
+
+  /** The file could not be read once. Since nobody knows what it denied, only what is granted anew may be used. */
+  get decisionsLost(): boolean {
+    return this.#state.decisionsLost;
+  }
+
+  /** Whether one of these was not decided again since. */
+  awaitsDecision(pluginId: string, capabilities: readonly string[]): boolean {
+    if (!this.decisionsLost) return false;
+    const decided = new Set(this.snapshot(this.knownInstallation(pluginId) ?? '').map(({ capability }) => capability));
+    return capabilities.some((capability) => !decided.has(capability));
   }
 
   /** Made at first use, kept across updates, and ended by `forget`. */
@@ -302,7 +324,7 @@ export class PluginConsentJournal {
     if (this.#readOnlyReported) return;
     this.#readOnlyReported = true;
     const code = 'plugin_consent_journal_read_only';
-    this.#report(code, 'The consent journal is damaged, full or newer; decisions are not saved', new Error(code));
+    this.#report(code, 'The consent journal is full or newer; decisions are not saved', new Error(code));
   }
 
   #report(code: string, message: string, error: unknown): void {

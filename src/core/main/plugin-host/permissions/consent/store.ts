@@ -1,8 +1,8 @@
-import { type FSWatcher, mkdirSync, watch } from 'node:fs';
+import { existsSync, type FSWatcher, mkdirSync, watch } from 'node:fs';
 import path from 'node:path';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
-import { VersionedDocumentStore } from '../../../filesystem/durable/versioned-document-store.ts';
+import { damagedCopyOf, VersionedDocumentStore } from '../../../filesystem/durable/versioned-document-store.ts';
 import type { PluginConsentDocument, PluginConsentStore } from './contract.ts';
 import { MAX_JOURNAL_BYTES, PLUGIN_CONSENT_JOURNAL_FILENAME, PLUGIN_CONSENT_SCHEMA_VERSION } from './limits.ts';
 
@@ -14,24 +14,31 @@ function parseDocument(text: string): PluginConsentDocument | null {
   return isWhole ? (document as unknown as PluginConsentDocument) : null;
 }
 
-/** The journal's file. One that is damaged, older or newer is never written over. */
+/** The journal's file. One that is newer is never written over; one that is damaged or older is set aside, and kept. */
 export function createPluginConsentJournalStore(directory: string): PluginConsentStore {
   const file = path.join(directory, PLUGIN_CONSENT_JOURNAL_FILENAME);
   const stored = new VersionedDocumentStore({
     file,
     maxBytes: MAX_JOURNAL_BYTES,
     mode: 0o600,
+    setsDamagedAside: true,
     schema: { version: PLUGIN_CONSENT_SCHEMA_VERSION, parse: parseDocument },
   });
   let writable = true;
+  let unreadable = false;
   let held = false;
   return {
     get writable() {
       return writable;
     },
+    get unreadable() {
+      return unreadable;
+    },
     read() {
       const { status, value } = held ? stored.readUnderLease() : stored.read();
-      if (status !== 'absent' && status !== 'current') writable = false;
+      if (status === 'future') writable = false;
+      // Without a file beside the one set aside, the process ended before it could write its own.
+      unreadable = status === 'absent' ? existsSync(damagedCopyOf(file)) : status !== 'current';
       return value;
     },
     write(document) {

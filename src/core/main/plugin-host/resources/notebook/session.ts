@@ -29,6 +29,8 @@ export interface NotebookRemote {
 const MAX_UNREAD_BYTES = 512 * 1024;
 const KEPT_ERROR_CHARS = 2048;
 const MAX_CODE_CHARS = 128;
+/** Of what cells printed. A secret may begin in one output and end in the next. */
+const KEPT_OUTPUT_CHARS = 16 * 1024;
 /** The bridge ends its kernel within this, or is ended. */
 const GRACE_MS = 3000;
 /** Longer than the bridge waits for a kernel to start. */
@@ -46,6 +48,7 @@ export class NotebookSession {
   #sequence = 0;
   #buffer = '';
   #errors = '';
+  #printed = '';
   #problem: string | undefined;
   #stopping = false;
   #remoteStarted = false;
@@ -129,9 +132,19 @@ export class NotebookSession {
       if (typeof value['remoteClosed'] === 'boolean') this.#remoteClosed = value['remoteClosed'];
       return;
     }
+    this.#guardOutputs(value);
     const failure = typeof code === 'string' && code !== '' ? code.slice(0, MAX_CODE_CHARS) : 'notebook_failed';
     if (ok === true) this.#requests.get(sequence)?.resolve(value);
     else this.#requests.get(sequence)?.reject(new NotebookEffectError(failure));
+  }
+
+  #guardOutputs(value: unknown): void {
+    const { outputs } = membersOf(value);
+    if (!this.remote || !Array.isArray(outputs)) return;
+    const texts = outputs.map((output) => membersOf(output)['text']).filter((text) => typeof text === 'string');
+    this.#printed += texts.join('');
+    this.remote.guard(this.#printed);
+    this.#printed = this.#printed.slice(-KEPT_OUTPUT_CHARS);
   }
 
   #readErrors(text: string): void {

@@ -114,6 +114,17 @@ test('a server whose kernel was not seen to end fails the shutdown', async () =>
   expect(close).toHaveBeenCalledOnce();
 });
 
+test('a secret that is printed in two parts ends the session before the second is told', async () => {
+  const guard = (text: string): void => {
+    if (text.includes('made-up-token')) throw new Error('echo');
+  };
+  const answer = (sequence: number, text: string) =>
+    `input(); print('{"sequence":${sequence},"ok":true,"value":{"outputs":[{"text":"${text}"}]}}', flush=True)`;
+  const { ask } = setUp(['-c', `input(); ${answer(1, 'made-up')}; ${answer(2, '-token')}; input()`], { guard });
+  await ask('start', { server: { url: 'http://server.test' } });
+  expect(await refusalOf(() => ask('poll'))).toBe('notebook_session_closed');
+});
+
 test('a cell runs on a server at its pinned address, and one that echoes the token ends the session', async () => {
   const [token, probe] = ['made-up-token', createServer()];
   await once(probe.listen(0, '127.0.0.1'), 'listening');

@@ -134,6 +134,10 @@ export function capturePluginContainerAuthority(
       onUndeliveredResult: (value) => capture.run(() => plane.onUndeliveredResult(value)),
       authority: (effect, invocationId) => authority.authority(effect, invocationId),
       assertInvocation: (invocationId, method) => authority.assertInvocation(invocationId, method),
+      denial(method) {
+        const capability = denials.deniedFor(method);
+        return capability === undefined ? null : t('ipcErrors.capabilityDenied', { plugin: pluginId, capability });
+      },
       post: (message, callbacks) => link.post(message, callbacks),
       protocolFailure: (error) => link.fail(PLUGIN_CONTAINER_CODES.frameRefused, error.message),
       reportFailure: (error) => ports.reportFailure(error),
@@ -146,15 +150,10 @@ export function capturePluginContainerAuthority(
         return broker.livenessDeadlineAt;
       },
       accept(message) {
-        const refuse = (error: string): true => {
-          link.post({ protocol, type: 'broker-result', requestId: message.requestId, ok: false, error });
-          return true;
-        };
-        if (authority.isLateDetach(message)) return refuse(REFUSALS.scopeClosed);
-        // A family of the host asks for the person's decisions itself, again after every wait.
-        if (broker.accept(message)) return true;
-        const capability = denials.deniedFor(message['method']);
-        return capability !== undefined && refuse(t('ipcErrors.capabilityDenied', { plugin: pluginId, capability }));
+        if (!authority.isLateDetach(message)) return broker.accept(message);
+        const { requestId } = message;
+        link.post({ protocol, type: 'broker-result', requestId, ok: false, error: REFUSALS.scopeClosed });
+        return true;
       },
       withholds: ({ type }) => denials.withholdsEvent(type),
       cancel: (requestId) => broker.cancel(requestId),

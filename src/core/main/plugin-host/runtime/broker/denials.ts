@@ -1,14 +1,15 @@
 /**
- * A window knows only what a plugin declares. What the person has denied is held back here, where every message between
- * the two passes, so a denial is in force at once, also one made in another instance.
+ * A window knows only what a plugin declares. What the person has denied is held back here, where every message of a
+ * session passes, so a denial is in force at once, also one made in another instance.
  */
 import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import {
-  pluginWorkerMethodRefusal,
+  pluginWorkerMethodNeeds,
   pluginWorkerMethodServed,
   type PluginBrokerMethod,
 } from '#contracts/plugin-api/workers/methods/table.ts';
+import { observationTurn } from '../../../platform/paths/observations.ts';
 
 /** Events that tell of the project's files, each with a method that needs the same right. Nobody waits for an answer on a lane. */
 const EVENT_RIGHTS: Readonly<Record<string, PluginBrokerMethod>> = {
@@ -18,6 +19,10 @@ const EVENT_RIGHTS: Readonly<Record<string, PluginBrokerMethod>> = {
   'editor-hover-workbench': 'editor.watchHover',
   'editor-complete-workbench': 'editor.watchCompletions',
   'editor-paste': 'editor.watchPaste',
+  'gutter-action': 'editor.registerGutter',
+  'gutter-view': 'editor.registerGutter',
+  'decoration-hover': 'editor.registerDecorations',
+  'decoration-click': 'editor.registerDecorations',
   'fs-changed': 'fs.statIn',
   'file-saved': 'fs.statIn',
 };
@@ -33,14 +38,23 @@ export function createPluginDenials(
   declared: readonly string[],
   isPermitted: (capability: string) => boolean,
 ): PluginDenials {
+  /** Reading a folder asks for each of its entries. Every decision and every switch of a plugin ends the turn. */
+  const known = new Map<unknown, string | undefined>();
+  let turn = -1;
+
   function deniedFor(method: unknown): string | undefined {
-    const isServedWith = (capabilities: readonly string[]) => pluginWorkerMethodServed(method, tier, capabilities);
-    if (isServedWith([]) || !isServedWith(declared)) return undefined;
-    // Each question takes the package's verdict anew, so only those are asked that can matter.
-    const sufficient = declared.filter((capability) => isServedWith([capability]));
-    if (sufficient.length > 0) return sufficient.some(isPermitted) ? undefined : sufficient[0];
-    const refusal = pluginWorkerMethodRefusal(method, tier, declared.filter(isPermitted));
-    return refusal?.reason === 'capability' ? refusal.capability : undefined;
+    const now = observationTurn();
+    if (now !== turn) known.clear();
+    turn = now;
+    if (!known.has(method)) known.set(method, askFor(method));
+    return known.get(method);
   }
+
+  function askFor(method: unknown): string | undefined {
+    if (!pluginWorkerMethodServed(method, tier, declared)) return undefined;
+    const denied = pluginWorkerMethodNeeds(method, tier, declared).find(({ met }) => !met.some(isPermitted));
+    return denied?.met[0];
+  }
+
   return { deniedFor, withholdsEvent: (type) => deniedFor(ownRow(EVENT_RIGHTS, type)) !== undefined };
 }

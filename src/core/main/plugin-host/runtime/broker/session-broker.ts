@@ -54,11 +54,19 @@ export interface PluginMainBrokerPorts
   readonly responseGrant: number;
   authority(effect: BrokerCallEffect, invocationId?: string): PluginCallActor;
   assertInvocation(invocationId: string | undefined, method: string): void;
+  /** What to answer a call with that needs what the person has denied the plugin; null when it needs nothing such. */
+  denial(method: string): string | null;
   protocolFailure(error: Error): void;
   reportFailure(error: unknown): void;
 }
 
-/** Serves the calls of one session that are bound to the host. Each gets one answer, unless the worker cancels it. */
+/** A capability was denied while the call ran. */
+class PluginCallDenied extends Error {}
+
+/**
+ * Refuses every call of one session that the person's decisions don't allow, whoever would serve it, and serves those
+ * that are bound to the host. Each gets one answer, unless the worker cancels it.
+ */
 export class PluginMainSessionBroker {
   readonly #ports: PluginMainBrokerPorts;
   readonly #workloads = new PluginBrokerWorkloadBudget();
@@ -95,8 +103,14 @@ export class PluginMainSessionBroker {
       this.#ports.protocolFailure(new Error('MAIN broker received an invalid call'));
       return true;
     }
-    const operation = this.#ports.bind(message.method);
-    if (operation) this.#start(message, operation);
+    const { requestId, method } = message;
+    const denial = this.#ports.denial(method);
+    if (denial !== null) {
+      if (this.#isNew(requestId)) this.#refuse(requestId, denial);
+      return true;
+    }
+    const operation = this.#ports.bind(method);
+    if (operation && this.#isNew(requestId)) this.#start(message, operation);
     return Boolean(operation);
   }
 
@@ -124,17 +138,26 @@ export class PluginMainSessionBroker {
     this.#flights.dispose();
   }
 
+  /** False for a call that was cancelled before it came, and for one whose id was used before. */
+  #isNew(requestId: string): boolean {
+    if (this.#cancelledEarly.delete(requestId)) {
+      this.#tokens.spend(requestId);
+      return false;
+    }
+    const isUsed = this.#requests.has(requestId) || this.#tokens.isSpent(requestId);
+    if (isUsed) this.#ports.protocolFailure(new Error('Plugin worker reused a MAIN broker request id'));
+    return !isUsed;
+  }
+
+  #refuse(requestId: string, error: string): void {
+    this.#tokens.spend(requestId);
+    this.#postFailure(requestId, error);
+  }
+
   #start(call: BrokerCall, operation: PluginHostOperation): void {
     const { requestId, method, args, invocationId } = call;
     const { clock, tier, capabilities, responseGrant } = this.#ports;
-    if (this.#cancelledEarly.delete(requestId)) return this.#tokens.spend(requestId);
-    if (this.#requests.has(requestId) || this.#tokens.isSpent(requestId)) {
-      return this.#ports.protocolFailure(new Error('Plugin worker reused a MAIN broker request id'));
-    }
-    const refuse = (error: string): void => {
-      this.#tokens.spend(requestId);
-      this.#postFailure(requestId, error);
-    };
+    const refuse = (error: string): void => this.#refuse(requestId, error);
     const now = clock.now();
     const workload = pluginBrokerWorkload(method, args, invocationId);
     const windows = workload === 'interactive' ? [this.#rate] : [this.#rate, this.#backgroundRate];
@@ -169,8 +192,17 @@ export class PluginMainSessionBroker {
   }
 
   async #perform(call: BrokerCall, operation: PluginHostOperation, effect: BrokerCallEffect): Promise<unknown> {
-    const actor = this.#ports.authority(effect, call.invocationId);
-    if (actor.signal !== effect.signal) throw new Error('MAIN broker authority lost its cancellation signal');
+    const granted = this.#ports.authority(effect, call.invocationId);
+    if (granted.signal !== effect.signal) throw new Error('MAIN broker authority lost its cancellation signal');
+    const actor: PluginCallActor = Object.freeze({
+      ...granted,
+      // A family asks this after every wait, and so the person's decisions too.
+      assertCurrent: () => {
+        granted.assertCurrent();
+        const denial = this.#ports.denial(call.method);
+        if (denial !== null) throw new PluginCallDenied(denial);
+      },
+    });
     const assertAllowed = (): void => {
       assertPluginCallCurrent(actor);
       this.#ports.assertInvocation(call.invocationId, call.method);
@@ -209,6 +241,7 @@ export class PluginMainSessionBroker {
 
   /** An error's own text may hold a path or a secret. */
   #safeFailure(error: unknown, code: unknown): string {
+    if (error instanceof PluginCallDenied) return error.message;
     const known = this.#attempt(() => this.#ports.failureCode?.(error));
     if (known) return known;
     if (error instanceof BoundaryError) return error.envelope.message.slice(0, PLUGIN_WORKER_LIMITS.errorLength);

@@ -1,6 +1,16 @@
 import { describe, expect, test, vi } from 'vitest';
+import {
+  type PluginCapability,
+  pluginCapabilityCandidates,
+  pluginWorkerCapabilitiesFor,
+} from '#contracts/plugin-api/packages/capabilities.ts';
 import type { PluginLaneGrants } from '#contracts/plugin-api/workers/lanes/grants.ts';
+import {
+  PLUGIN_WORKER_BROKER_METHODS,
+  PLUGIN_WORKER_METHOD_POLICY,
+} from '#contracts/plugin-api/workers/methods/table.ts';
 import { PLUGIN_RUNTIME_PROFILES } from '#contracts/plugin-api/workers/runtime-profiles.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import {
@@ -15,6 +25,7 @@ import {
   wire,
 } from '#core/shared/plugin-api/lanes/testing.ts';
 import { seededRandom } from '#core/shared/testing/random-steps.ts';
+import { endObservationTurn } from '../../../platform/paths/observations.ts';
 import { WindowWorkspaceContexts } from '../../../workspace/contexts.ts';
 import type { ContainerRuntimeSubject } from '../../packages/admission/verdicts/runtime-verdict.ts';
 import { PluginRuntimeGovernor } from '../containers/supervisor/runtime-budget.ts';
@@ -28,28 +39,38 @@ const EXHAUSTED = 'plugin_lane_queue_exhausted';
 const LARGE_GRANTS = { toHost: 8 * 2 ** 20, toWorker: 8 * 2 ** 20 };
 
 /** A worker behind its loader, the host's router with its authority and broker, and a window's lane end. */
-async function start(operation: PluginHostOperation = () => undefined, grants: PluginLaneGrants = SMALL_GRANTS) {
+async function start(
+  operation: PluginHostOperation = () => undefined,
+  grants: PluginLaneGrants = SMALL_GRANTS,
+  capabilities: readonly PluginCapability[] = ['files', 'files-private'],
+  isBound = (method: string): boolean => method === HOST_BOUND || method === 'http.cancel' || method === 'fs.stat',
+) {
   const [clock, network, dataPlane] = [createTestClock(), new TestNetwork(), new PluginDataPlane(() => {})];
   const page = { id: 1 } as Page;
   const contexts = new WindowWorkspaceContexts({ initialFolder: () => '/project', projectKey: String });
   const log = {
     current: true,
-    denied: [] as string[],
     failures: [] as string[],
     fences: [] as unknown[],
     delivered: [] as unknown[],
     released: [] as unknown[],
   };
+  let denied: readonly string[] = [];
+  /** Ends the turn as the consent journal does. */
+  const deny = (...names: readonly string[]): void => {
+    denied = names;
+    endObservationTurn();
+  };
   let session!: PluginDataPlaneSession;
   dataPlane.join((opened) => ({
     initialized: () => void (session = opened),
-    bind: (method) => (method === HOST_BOUND || method === 'http.cancel' || method === 'fs.stat' ? operation : null),
+    bind: (method) => (isBound(method) ? operation : null),
     onDeliveredResult: (value) => log.delivered.push(value),
     onUndeliveredResult: (value) => log.released.push(value),
     failureCode: (error) => (error instanceof RangeError ? 'root_closed' : null),
   }));
   const subject = {
-    manifest: { capabilities: ['files', 'files-private'] },
+    manifest: { capabilities },
     product: false,
     installationId: 'installation',
     isCurrent(observer?: (reason: string) => void) {
@@ -63,7 +84,7 @@ async function start(operation: PluginHostOperation = () => undefined, grants: P
     captureProject: () => contexts.capture(page),
     windowOwnerId: () => 'window',
     resolveIssuedPrincipal: () => 'sample',
-    allowsDeclared: (_pluginId, capability) => !log.denied.includes(capability),
+    allowsDeclared: (_pluginId, capability) => !denied.includes(capability),
     readPackageBytes: () => Promise.resolve(null),
     onFenced: (...reasons) => log.fences.push(reasons),
     reportFailure() {},
@@ -96,7 +117,7 @@ async function start(operation: PluginHostOperation = () => undefined, grants: P
     await act(() => worker.call(...call));
     return worker.heard.findLast(({ requestId }) => requestId === call[0]);
   };
-  return { clock, network, router, worker, consumer, loaderSide, windowSide, log, started, act, ask, session };
+  return { clock, network, router, worker, consumer, loaderSide, windowSide, log, started, act, ask, deny, session };
 }
 
 test.each([1, 2, 3, 4, 5, 6, 7, 8])(
@@ -136,9 +157,30 @@ test('a family that fails outside of a call is reported for its window, and the 
   expect([reported.mock.calls, heard.mock.calls]).toEqual([[['window:1', failure]], [['value']]]);
 });
 
+test.each(['host', 'window'])('what the %s serves needs every capability of its row', async (side) => {
+  const capabilities = pluginWorkerCapabilitiesFor('standard');
+  const operation = vi.fn();
+  const world = await start(operation, LARGE_GRANTS, capabilities, () => side === 'host');
+  const wrong: string[] = [];
+  let tried = 0;
+  for (const method of PLUGIN_WORKER_BROKER_METHODS) {
+    const { capability, also = [], tiers } = PLUGIN_WORKER_METHOD_POLICY[method]!;
+    if (!tiers.includes('standard')) continue;
+    for (const needed of capability === null ? also : [capability, ...also]) {
+      const denied = pluginCapabilityCandidates(capabilities, needed);
+      world.deny(...denied);
+      const answer = await world.ask(`w:${(tried += 1)}`, method);
+      const refusals = denied.map((name) => t('ipcErrors.capabilityDenied', { plugin: 'sample', capability: name }));
+      if (!refusals.includes(String(answer?.['error']))) wrong.push(`${method} without ${needed}`);
+    }
+  }
+  expect([wrong, operation.mock.calls, world.consumer.heard]).toEqual([[], [], []]);
+  expect(tried).toBeGreaterThan(100);
+});
+
 describe('the router', () => {
   test('keeps from the window’s methods and events what the person has denied, from that moment', async () => {
-    const { ask, act, consumer, worker, router, log } = await start();
+    const { ask, act, deny, consumer, worker, router, log } = await start();
     const event = { protocol: 3, type: 'editor-active', path: '/project/a.txt', language: null, cursor: null };
     const heard = (side: typeof worker | typeof consumer, type: string) =>
       side.heard.filter((one) => one.type === type).length;
@@ -146,13 +188,13 @@ describe('the router', () => {
     await act(() => consumer.lanes.send(event));
     expect([heard(consumer, 'broker-call'), heard(worker, 'editor-active')]).toEqual([1, 1]);
 
-    log.denied.push('files');
+    deny('files');
     expect(await ask('w:2', 'problems.all', [])).toMatchObject({ ok: false, error: expect.stringContaining('files') });
     // More than the window's lane holds: a withheld event gives its credit back.
     for (let count = 0; count < 3000; count++) await act(() => consumer.lanes.send(event));
     expect([heard(consumer, 'broker-call'), heard(worker, 'editor-active')]).toEqual([1, 1]);
 
-    log.denied.length = 0;
+    deny();
     await act(() => consumer.lanes.send(event));
     expect([heard(worker, 'editor-active'), log.failures, router.active]).toEqual([2, [], 0]);
   });
@@ -275,6 +317,29 @@ describe('the broker', () => {
     expect(worker.heard.at(-1)).toMatchObject({ requestId: 'read', ok: false, code: 'plugin_broker_cancelled' });
     await act(() => work.resolve('a ref'));
     expect([log.released, log.delivered, router.reservedSlots]).toEqual([['a ref'], [], 0]);
+  });
+
+  test('a call whose capability is denied while it runs stops there, and its value is released', async () => {
+    const [asked, work] = [Promise.withResolvers<void>(), Promise.withResolvers<string>()];
+    let stopped = false;
+    const { ask, act, deny, worker, log } = await start(async (actor) => {
+      await asked.promise;
+      try {
+        actor.assertCurrent();
+      } catch {
+        stopped = true;
+      }
+      return await work.promise;
+    });
+    await ask('read', HOST_BOUND);
+    deny('files', 'files-private');
+    await act(() => asked.resolve());
+    await act(() => work.resolve('private'));
+    expect([stopped, worker.heard, log.released]).toMatchObject([
+      true,
+      [{ ok: false, error: expect.stringContaining('files') }],
+      ['private'],
+    ]);
   });
 
   test('a value that is produced after a fence never reaches the plugin', async () => {

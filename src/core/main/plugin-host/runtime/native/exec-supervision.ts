@@ -1,5 +1,5 @@
 import type { NativeRunResult } from '#contracts/plugin-api/native/results.ts';
-import { PLUGIN_SECRET_SINK_LIMITS } from '../../../platform/process/limits.ts';
+import { PluginSecretSinkLease } from '../../../platform/process/secret-sink.ts';
 import { OUTPUT_STREAMS } from '../sidecars/output/redaction.ts';
 import {
   PluginNativeRunError,
@@ -14,9 +14,12 @@ import { NativeSupervision, spoilsOutput } from './supervision.ts';
 
 /** JSON can spell a secret in ways that its bytes don't show. */
 function holdsSecret(value: unknown, secrets: readonly string[]): boolean {
-  const watched = secrets.filter(({ length }) => length >= PLUGIN_SECRET_SINK_LIMITS.minMatchBytes);
-  const text = watched.length > 0 ? JSON.stringify(value) : '';
-  return watched.some((secret) => text.includes(JSON.stringify(secret.trim()).slice(1, -1)));
+  const lease = new PluginSecretSinkLease(secrets);
+  try {
+    return lease.contains(JSON.stringify(value));
+  } finally {
+    lease.dispose();
+  }
 }
 
 /**

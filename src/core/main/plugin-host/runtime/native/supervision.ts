@@ -4,6 +4,7 @@ import { childEnd, closeChildPipes, endProcessTree } from '../../../platform/pro
 import type { ProcessLaunch } from '../../../platform/process/launch.ts';
 import { PLUGIN_SECRET_SINK_LIMITS } from '../../../platform/process/limits.ts';
 import { PluginSecretSinkLease } from '../../../platform/process/secret-sink.ts';
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import type { SpawnProcess, SupervisedChild } from '../../../platform/process/supervised-child.ts';
 import { spawnPluginProgram } from '../sidecars/launch/spawn.ts';
 import { OUTPUT_STREAMS, unfinishedSecretStart } from '../sidecars/output/redaction.ts';
@@ -55,7 +56,8 @@ export class NativeSupervision {
     this.#options = options;
     this.#lease = new PluginSecretSinkLease(secrets);
     this.#secrets = secrets
-      .map((secret) => Buffer.from(secret).toString('latin1'))
+      .flatMap(secretForms)
+      .map((form) => Buffer.from(form).toString('latin1'))
       .filter(({ length }) => length >= PLUGIN_SECRET_SINK_LIMITS.minMatchBytes);
     try {
       this.child = spawnPluginProgram(spawn, launch, prepared.launch, isInteractive || prepared.stdin !== undefined);

@@ -85,9 +85,10 @@ export class ServiceRun {
     scope.own(this.#ports.registerDerivedListener(packageId, () => this.#ports.stop('service-stopped')));
   }
 
-  #classify(text: string): string | null {
+  /** What a listener answers goes to the window, which makes refs of the sensitive texts. A frame goes to the plugin. */
+  #classify(text: string, hidesSensitiveText = false): string | null {
     const { declared, redaction } = this.#record;
-    const options = { homeDir: this.#ports.homeDirectory };
+    const options = { homeDir: this.#ports.homeDirectory, hidesSensitiveText };
     // First the secrets: classifying may cut one in two, and neither half would be found.
     return classifyPluginSidecarFrame(redaction.redact(text), declared?.classification, options);
   }
@@ -103,7 +104,7 @@ export class ServiceRun {
           },
           undefined,
           (line) => children?.fromSidecar(line) ?? false,
-          (line) => this.#classify(line),
+          (line) => this.#classify(line, true),
           (frame) => children?.holdTerminal(frame) ?? false,
         )
       : undefined;

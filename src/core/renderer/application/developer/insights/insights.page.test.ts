@@ -101,6 +101,24 @@ test('marks turn stale with an edit, and stay so when the file is opened anew', 
   expect(marks()).toBe('');
 });
 
+test('stale marks stay with their lines', async () => {
+  const { ui, view, source } = openWindow();
+  await ui.acceptTestCoverage('/p', coverage([1, 0, 1]));
+  const marked = (): string[] =>
+    Array.from(view.dom.querySelectorAll('.cm-coverage-status'), (mark) => {
+      const { top, height } = mark.getBoundingClientRect();
+      return view.state.doc.lineAt(view.lineBlockAtHeight(top + height / 2 - view.documentTop).from).text;
+    });
+  expect(marked()).toEqual(['a', 'b', 'c']);
+  view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  source.revision = 1;
+  ui.documentChanged('tab');
+  await vi.waitFor(() => expect(marked()).toEqual(['a', 'b', 'c']));
+  view.dispatch({ changes: { from: 0, to: 6 } });
+  ui.refreshCoverageDecorations('tab');
+  await vi.waitFor(() => expect(marked()).toEqual(['b', 'c']));
+});
+
 test.each([
   ['unsaved', true, [0]],
   ['newer than the report', false, []],

@@ -164,8 +164,8 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
 
   async approve(source: IdeRuntimeSource): Promise<boolean> {
     if (!RUNTIME_KINDS.includes(source.kind) || this.#approved.has(source)) return true;
-    const { settings, notify } = this.#services;
-    const isApproved = await mayShareRuntimeContext(settings.current['ai.runtimeContext'], source.data, notify);
+    const { hostApi, notify } = this.#services;
+    const isApproved = await mayShareRuntimeContext(hostApi, source.origin.projectId, source.data, notify);
     if (isApproved) this.#approved.add(source);
     return isApproved;
   }

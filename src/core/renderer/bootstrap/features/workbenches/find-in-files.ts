@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view';
 import type { SearchHit } from '#contracts/shared/channels/search.ts';
 import { editTargetsOf } from '../../../application/tabs/edit-targets.ts';
-import { offsetOf, readFilePreview } from '../../../workbench/editor/contract.ts';
+import { lineNow, offsetOf, readFilePreview } from '../../../workbench/editor/contract.ts';
 import {
   FindInFilesPanel,
   type FindInFilesPorts,
@@ -57,11 +57,12 @@ function searchPorts(
   { hostApi, settings, tabs, runBackground }: Services,
   displayPath: (path: string) => string,
 ): Pick<FindInFilesPorts, 'workspaceFolders' | 'search' | 'cancel' | 'displayPath' | 'open' | 'maxResults'> {
-  const openHit = async ({ path, line, column, matchLength }: SearchHit): Promise<void> => {
+  const openHit = async ({ path, line, column, matchLength, text }: SearchHit): Promise<void> => {
     const tabId = await tabs.editorTabs.openFilePath(path);
     const view = tabs.sessions.getEditor(tabId)?.view;
     if (!view) return;
-    const anchor = offsetOf(view.state.doc, { line, character: column });
+    const place = { line: lineNow(view.state.doc, { line, text }), character: column };
+    const anchor = offsetOf(view.state.doc, place);
     const head = Math.min(anchor + matchLength, view.state.doc.length);
     view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
   };

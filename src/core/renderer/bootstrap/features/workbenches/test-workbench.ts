@@ -38,7 +38,7 @@ export class TestWorkbench {
   #ai: TestingAssistant | null = null;
 
   constructor(services: WorkbenchServices, collaborators: Collaborators) {
-    const { hostApi, tabs, settings, notify } = services;
+    const { hostApi, tabs, notify } = services;
     this.#services = services;
     this.gutter = new TestWorkbenchGutterController({
       comparablePath: pathComparison(hostApi.platform).comparable,
@@ -52,11 +52,10 @@ export class TestWorkbench {
     this.workflow = buildAppTestWorkflow(services, collaborators, this.gutter);
     const handoff = new TestFailureHandoff({
       file: (context) =>
-        services
-          .pluginHost()
-          ?.fileForAgent('test-failures', context, () =>
-            mayShareRuntimeContext(settings.current['ai.runtimeContext'], context.failures, notify),
-          ),
+        services.pluginHost()?.fileForAgent('test-failures', context, async () => {
+          const root = tabs.workspace.primary;
+          return root !== null && (await mayShareRuntimeContext(hostApi, root, context.failures, notify));
+        }),
     });
     this.panel = this.#createPanel(handoff);
     // What the peek says is about to be outdated.

@@ -8,7 +8,11 @@ import type { PluginLifecycleCoordinator } from '../lifecycle/coordinator.ts';
 import { RESTORED_VIEW_WAIT_MS } from '../limits.ts';
 import type { PluginActivationPasses } from './passes.ts';
 
-function owns(entry: PluginEntry, { pluginId, installation, record }: PluginViewLayoutEntry): boolean {
+/** Whether the plugin, as it is now, can open the tab. */
+export function ownsRestoredView(
+  entry: PluginEntry,
+  { pluginId, installation, record }: PluginViewLayoutEntry,
+): boolean {
   return (
     entry.id === pluginId &&
     entry.enabled &&
@@ -19,7 +23,7 @@ function owns(entry: PluginEntry, { pluginId, installation, record }: PluginView
 
 export function restoredPluginViewOwners(runnable: readonly PluginEntry[], layout: unknown): string[] {
   const { entries } = readPluginViewLayout(layout);
-  return runnable.filter((entry) => entries.some((tab) => owns(entry, tab))).map(({ id }) => id);
+  return runnable.filter((entry) => entries.some((tab) => ownsRestoredView(entry, tab))).map(({ id }) => id);
 }
 
 export interface PluginViewStartupPorts {
@@ -46,7 +50,7 @@ export function createPluginViewStartup({ lifecycle, passes, deferred, clock }: 
     },
     canActivateRestoredView(tab: PluginViewLayoutEntry): boolean {
       const entry = deferred.plan.entry(tab.pluginId);
-      return entry !== undefined && owns(entry, tab) && deferred.isPending(entry.id);
+      return entry !== undefined && ownsRestoredView(entry, tab) && deferred.isPending(entry.id);
     },
   };
 }

@@ -77,7 +77,7 @@ export class PluginViewRecovery {
 
   async exportRetainedDocument(key: string): Promise<boolean> {
     const record = this.#retainedHere(key);
-    return record !== undefined && (await this.#export(record));
+    return record !== undefined && (await this.exportText(record));
   }
 
   discardRetainedDocument(key: string): boolean {
@@ -109,7 +109,7 @@ export class PluginViewRecovery {
         const slot = slots?.find(({ id }) => id === buffer.slotId);
         if (slot && ports.fits(buffer, slot)) continue;
         const answer = await this.#askAboutText();
-        if (answer === 'cancel' || (answer === 'export' && !(await this.#export(buffer)))) return false;
+        if (answer === 'cancel' || (answer === 'export' && !(await this.exportText(buffer)))) return false;
         ports.documentBuffers.quarantine(pluginDocumentAddressOf(buffer), answer === 'retain', opId);
         noteIncompatible(tab.recordId);
       }
@@ -145,7 +145,8 @@ export class PluginViewRecovery {
     });
   }
 
-  async #export({ slotId, text }: StoredText): Promise<boolean> {
+  /** False when the person picked no file. */
+  async exportText({ slotId, text }: StoredText): Promise<boolean> {
     const { api } = this.#ports.internals;
     const path = await api.chooseSavePath({ name: `${slotId}.txt` });
     if (path === null) return false;

@@ -27,8 +27,6 @@ export interface ViewDocumentPorts {
   readonly io: ViewDocumentIo;
   readonly projectSessionId: string;
   readonly choose: typeof chooseDialog;
-  /** Whether the person has sessions kept at all. */
-  keepsSessions(): boolean;
   /** Answers a save of the session that fails once the project of this moment is gone. */
   captureDocumentPublication(): () => Promise<void>;
   layoutChanged(): void;

@@ -20,8 +20,7 @@ export async function prepareViewDocumentClose(
   dirtyBuffers: () => readonly PluginDocumentBuffer[],
 ): Promise<boolean | null> {
   for (let asked = dirtyBuffers(); asked.length > 0; asked = dirtyBuffers()) {
-    const canKeep =
-      ports.keepsSessions() && asked.some((each) => closePluginDocumentBuffer(each, 'keep-in-session').ok);
+    const canKeep = asked.some((each) => closePluginDocumentBuffer(each, 'keep-in-session').ok);
     const keep = { id: 'keep-in-session', label: () => t('pluginTabs.keep'), primary: true } as const;
     const outcome = await ports.choose<PluginDocumentCloseOutcome>(() => t('pluginTabs.closeTitle', { title }), {
       hint: () => t(canKeep ? 'pluginTabs.closeHint' : 'pluginTabs.closeHintNoKeep'),

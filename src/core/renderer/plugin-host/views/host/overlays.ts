@@ -1,6 +1,6 @@
 import { MAX_VIEW_KEY_NAME_LENGTH } from '#contracts/plugin-api/workers/messages/view-lifecycle.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { cutText, isNamedKey } from '../surface/event-data.ts';
+import { cutText, isFormKey } from '../surface/event-data.ts';
 import type { ViewHost, ViewHostFacet } from './contract.ts';
 
 const KEY_EVENTS = ['keydown', 'keyup'] as const;
@@ -72,7 +72,7 @@ export class ViewOverlays implements ViewHostFacet {
   readonly #onKey = (event: KeyboardEvent): void => {
     if (this.#host.disposed || this.#overlays.size === 0) return;
     if (document.querySelector('body > .app-modal-overlay')) return;
-    if (!isNamedKey(event.key) && this.#isPrivate(event.target)) return;
+    if (!isFormKey(event.key) && this.#isPrivate(event.target)) return;
     if (this.#stopPropagationKeys.has(event.key)) event.stopPropagation();
     const { ctrlKey, metaKey, shiftKey, altKey, repeat } = event;
     const key = cutText(event.key, MAX_VIEW_KEY_NAME_LENGTH);

@@ -4,6 +4,8 @@ import type { PluginWindowLayout } from './window-layout.ts';
 
 export interface PluginViewLayoutHost {
   readonly layout: PluginWindowLayout;
+  /** Tabs came back whose plugins don't run: the plugins that may run are to be looked at once more. */
+  tabsHeld(): void;
   readonly startup: {
     prepareViews(entries: readonly unknown[]): Promise<unknown>;
     captureRestoreCurrent(): () => boolean;
@@ -35,6 +37,7 @@ export function pluginViewLayoutPorts(host: PluginViewLayoutHost): PluginLayoutP
     captureRestoreCurrent: () => startup.captureRestoreCurrent(),
     restorePluginViews(entries) {
       const { opened, waiting } = layout.restoreViews(entries);
+      if (layout.heldViews().length > 0) host.tabsHeld();
       const admitted = layout.heldViews().filter((entry) => startup.canActivateRestoredView(entry));
       const started = new Map<string, Promise<unknown>>();
       for (const { pluginId, templateId } of waiting) {

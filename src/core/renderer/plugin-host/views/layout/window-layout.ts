@@ -5,6 +5,7 @@ import { readPluginViewLayout, type PluginViewLayoutEntry } from '#contracts/plu
 import type { PluginTextsAfterRemoval } from '#contracts/shared/workspace/session.ts';
 import type { CaptureJoin } from '../../../application/tabs/tab-close.ts';
 import { PluginViewRecovery, type PluginViewRecoveryPorts } from '../../activation/runtimes/view-recovery.ts';
+import type { RetainedDocumentSummary } from '../../administration/contract.ts';
 import type { PluginHostPorts } from '../../feature.ts';
 import { PluginDocumentBufferStore } from '../documents/buffer-store.ts';
 import type { ViewHost } from '../host/contract.ts';
@@ -19,7 +20,6 @@ export interface PluginWindowLayoutPorts extends Pick<PluginViewRecoveryPorts, '
   groups(): readonly LayoutGroup[];
   /** Of the project that the session is saved with now. */
   projectSessionId(): string;
-  keepsSessions(): boolean;
   textsAfterRemoval(installations: string[]): Promise<PluginTextsAfterRemoval>;
   layoutChanged(): void;
 }
@@ -97,6 +97,26 @@ export class PluginWindowLayout {
     return restored;
   }
 
+  /** The unsaved texts of held tabs whose plugins don't run. */
+  waitingTexts(): readonly { readonly tab: PluginViewLayoutEntry; readonly record: PluginDocumentRecoveryRecord }[] {
+    const removed = [...this.#removals.values()].flat();
+    const isWaiting = ({ pluginId }: PluginViewLayoutEntry): boolean =>
+      !this.#ports.isActive(pluginId) && !removed.some((removal) => removal.pluginId === pluginId);
+    const texts = this.documentBuffers.persistable(this.#ports.projectSessionId()).filter(({ dirty }) => dirty);
+    return this.heldViews()
+      .filter(isWaiting)
+      .flatMap((tab) =>
+        texts.flatMap((record) => (record.viewRecordId === tab.record.recordId ? { tab, record } : [])),
+      );
+  }
+
+  /** These tabs will never open again. */
+  giveUpHeld(tabs: readonly PluginViewLayoutEntry[]): void {
+    for (const { pluginId, record } of tabs) this.#queue.drop(pluginId, record.recordId);
+    this.retainStrayTexts();
+    this.#ports.layoutChanged();
+  }
+
   /** A text that no open or held tab names has no way back into a plugin: the person gets it. */
   retainStrayTexts(): void {
     const held = new Set(this.heldViews().map(({ record }) => record.recordId));
@@ -107,7 +127,7 @@ export class PluginWindowLayout {
     for (const record of strays) {
       const hasTwin = this.documentBuffers.retainedRecord(pluginDocumentBufferKey(record)) !== undefined;
       // One key holds one retained text, and the one that is there must not give way.
-      if (!hasTwin) this.documentBuffers.quarantine(record, record.text !== '');
+      if (!hasTwin) this.documentBuffers.quarantine(record, record.dirty && record.text !== '');
     }
     if (strays.length > 0) this.#ports.layoutChanged();
   }
@@ -125,16 +145,19 @@ export class PluginWindowLayout {
 
   readonly documentRecovery: NonNullable<PluginHostPorts['documentRecovery']> = {
     retainedDocumentSummaries: () =>
-      this.documentBuffers.retained(this.#ports.projectSessionId()).map((record) => {
-        const { slotId, bytes, installationId } = record;
-        return { key: pluginDocumentBufferKey(record), slotId, bytes, installationId };
-      }),
+      this.documentBuffers.retained(this.#ports.projectSessionId()).map((record) => summaryOf(record)),
+    waitingDocumentSummaries: () =>
+      this.waitingTexts().map(({ tab, record }) => ({ ...summaryOf(record), pluginId: tab.pluginId })),
+    exportWaitingDocument: async (key) => {
+      const waiting = this.waitingTexts().find(({ record }) => pluginDocumentBufferKey(record) === key);
+      return waiting !== undefined && (await this.#recovery.exportText(waiting.record));
+    },
     exportRetainedDocument: (key) => this.#recovery.exportRetainedDocument(key),
     discardRetainedDocument: (key) => this.#recovery.discardRetainedDocument(key),
     prepareDocumentReplacement: async (pluginId, replacement, opId) => {
       if (replacement.removed && opId !== undefined) this.#noteRemoval(opId, pluginId);
       // The person has told the host what a removal does with the stored texts, and the drain stores them all.
-      if (replacement.removed && this.#ports.keepsSessions()) return true;
+      if (replacement.removed) return true;
       return this.#recovery.prepareDocumentReplacement(pluginId, replacement, opId);
     },
     finishDocumentReplacement: async (opId, committed) => {
@@ -146,7 +169,7 @@ export class PluginWindowLayout {
         this.#queue.take(pluginId);
         this.documentBuffers.forgetInstallation(installation);
       }
-      if (removals && this.#ports.keepsSessions()) await this.#followRemoval();
+      if (removals) await this.#followRemoval();
       if (this.#heldFor === this.#ports.projectSessionId()) this.retainStrayTexts();
     },
   };
@@ -174,4 +197,9 @@ export class PluginWindowLayout {
   #hostOf(pluginId: string): ViewHost | undefined {
     return this.#ports.viewHosts().find(({ ports }) => ports.pluginId === pluginId);
   }
+}
+
+function summaryOf(record: PluginDocumentRecoveryRecord): RetainedDocumentSummary {
+  const { slotId, bytes, installationId } = record;
+  return { key: pluginDocumentBufferKey(record), slotId, bytes, installationId };
 }

@@ -2,7 +2,7 @@ import { Text } from '@codemirror/state';
 import { isPluginNotebookModel, type PluginNotebookModel } from '#contracts/plugin-api/views/notebook-model.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import type { HandledDocument } from '../../../application/documents/handled-document.ts';
-import { smallestChange } from '../../../workbench/editor/base/text/text-changes.ts';
+import { textChanges } from '../../../workbench/editor/base/text/text-changes.ts';
 
 /** Each conversion takes the whole notebook, so a burst of keys makes one. */
 const CONVERSION_DELAY_MS = 250;
@@ -129,8 +129,9 @@ export class NotebookDocument {
     // From here on the text says whether there is something to save.
     setDirty(false);
     if (now.text === text) return;
-    const { from, to, insert } = smallestChange(Text.of(now.text.split('\n')), Text.of(text.split('\n')));
-    const result = document.applyEdits(now.revision, [{ from, to, text: insert.toString() }]);
+    const changes = textChanges(Text.of(now.text.split('\n')), Text.of(text.split('\n')), true);
+    const edits = changes.map(({ from, to, insert }) => ({ from, to, text: insert }));
+    const result = document.applyEdits(now.revision, edits);
     if (result.applied) return;
     this.#text = lastText;
     setDirty(true);

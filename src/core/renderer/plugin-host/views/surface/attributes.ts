@@ -3,10 +3,12 @@ import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { PLUGIN_VIEW_LIMITS } from '#contracts/plugin-api/views/operations/limits.ts';
 import * as markup from '#contracts/plugin-api/views/operations/markup.ts';
 import { isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { sanitizeCss } from '../../../workbench/editor/preview/safety/sanitize-css.ts';
+import { sanitizeCss, withoutCssEscapes } from '../../../workbench/editor/preview/safety/sanitize-css.ts';
 
 /** A plugin's "data-state" is stored as "data-p-state", so that it is never one that the workbench reads. */
 const DATA_SCOPE = 'data-p-';
+/** A title may be a protected text, which would become a size. */
+const READS_ATTRIBUTES = /attr\s*\(/i;
 const { attributeLength, canvasSize } = PLUGIN_VIEW_LIMITS;
 
 export function isTextField(element: unknown): element is HTMLInputElement | HTMLTextAreaElement {
@@ -50,7 +52,9 @@ function storedValue(element: HTMLElement, scope: string, name: string, value: s
   }
   if (value === null) return null;
   if (name === 'type') assertType(element, value);
-  return name === 'style' ? sanitizeCss(value) : value;
+  if (name !== 'style') return value;
+  const css = sanitizeCss(value);
+  return READS_ATTRIBUTES.test(withoutCssEscapes(css)) ? '' : css;
 }
 
 function assertType({ localName }: HTMLElement, value: string): void {

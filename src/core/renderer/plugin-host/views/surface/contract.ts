@@ -145,8 +145,10 @@ export interface ViewSurface {
   dragOf(node: Node): ViewDragDeclaration | undefined;
   /** How many times the person has changed the field. */
   inputRevision(element: Element): number;
-  /** Whether the element is a field that is bound to a secret draft. */
+  /** Whether the element is a field that is or was bound to a secret draft. */
   isSecret(element: EventTarget | null): boolean;
+  /** Whether the plugin may hear of the event. */
+  tells(event: Event): boolean;
   /** The embedded editor of a node. */
   editorView(nodeId: number): EditorView | undefined;
   /** The selected text of the view, without any protected leaf. */

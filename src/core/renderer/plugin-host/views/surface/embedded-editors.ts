@@ -1,7 +1,7 @@
 import type { PluginViewOp } from '#contracts/plugin-api/views/operations/operations.ts';
 import { Annotation, StateEffect, Text, Transaction } from '@codemirror/state';
 import { EditorView, type ViewUpdate } from '@codemirror/view';
-import { smallestChange } from '../../../workbench/editor/base/text/text-changes.ts';
+import { textChanges } from '../../../workbench/editor/base/text/text-changes.ts';
 import type { OwnDocumentBinding, OwnDocumentState, SurfaceWidget, ViewSurface, ViewTextEdit } from './contract.ts';
 import { embeddedEditorExtensions, loadEmbeddedLanguage } from './editor-extensions.ts';
 
@@ -44,7 +44,7 @@ export class EmbeddedEditor {
     const { doc } = this.view.state;
     if (doc.eq(after)) return;
     const annotations = [changedBy.of(by), Transaction.addToHistory.of(false)];
-    this.view.dispatch({ changes: smallestChange(doc, after), annotations });
+    this.view.dispatch({ changes: textChanges(doc, after), annotations });
   }
 
   dispose(): void {

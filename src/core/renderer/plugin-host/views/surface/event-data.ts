@@ -6,9 +6,6 @@ import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
 import { isTextField } from './attributes.ts';
 import type { ViewNodeTable } from './node-table.ts';
 
-/** The code of these would tell which character is being composed. */
-const COMPOSING_KEYS: ReadonlySet<string> = new Set(['Dead', 'Process', 'Unidentified']);
-
 export interface EventDataPorts {
   readonly nodes: ViewNodeTable;
   isSecret(target: EventTarget | null): boolean;
@@ -19,9 +16,9 @@ export function cutText(text: string, limit: number = PLUGIN_VIEW_LIMITS.attribu
   return text.length <= limit ? text : wholeCharacters(text.slice(0, limit), text.length);
 }
 
-/** Such as "Escape" or "F2": no character that was typed. */
-export function isNamedKey(key: string): boolean {
-  return /^[A-Z][A-Za-z0-9]+$/.test(key) && !COMPOSING_KEYS.has(key);
+/** By these a form is sent, left or gone through. Any other, "Shift" or "Backspace" too, tells something of a text. */
+export function isFormKey(key: string): boolean {
+  return /^(?:Enter|Escape|Tab|ArrowUp|ArrowDown|PageUp|PageDown|F\d\d?)$/.test(key);
 }
 
 /** Of a secret field it tells the draft, and nothing that was typed. */
@@ -35,7 +32,7 @@ export function serializeViewEvent(event: Event, element: HTMLElement, ports: Ev
     targetIsCurrent: target === element,
     ...(targetId !== undefined && { targetId }),
     ...(event instanceof MouseEvent && pointerData(event, element)),
-    ...(event instanceof KeyboardEvent && (!isSecret || isNamedKey(event.key)) && keyData(event)),
+    ...(event instanceof KeyboardEvent && keyData(event)),
     ...(event.type === 'scroll' && scrollData(target)),
     // The fields of the window's own widgets are not the plugin's.
     ...(!isSecret && ports.nodes.idOf(target) !== undefined && fieldData(target)),

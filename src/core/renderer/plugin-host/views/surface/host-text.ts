@@ -25,6 +25,8 @@ export function readSensitiveLeaf(
   }
 }
 
+/** What does not fit is in the tooltip. */
+const LINES = 'display: block; overflow: hidden; white-space: pre; text-overflow: ellipsis';
 const FORMATS = { plain: (text: string) => text, 'json-string': JSON.stringify, 'yaml-scalar': yamlScalar };
 
 export function createHostTexts(surface: ViewSurface): SurfaceWidget {
@@ -42,9 +44,11 @@ export function createHostTexts(surface: ViewSurface): SurfaceWidget {
     }
     yield* surface.retire(target, false);
     yield* surface.claim(id, widget);
-    // In a shadow root it is no part of the value of an option or a text area around it.
+    // In a shadow root it is no part of the value of an option or a text area around it, and no style tells its size.
     const holder = element('span', { 'data-view-protected': true });
-    holder.attachShadow({ mode: 'open' }).append(shown);
+    const lines = element('span', { title: shown }, shown);
+    lines.style.cssText = LINES;
+    holder.attachShadow({ mode: 'open' }).append(lines);
     target.replaceChildren(holder);
   }
 

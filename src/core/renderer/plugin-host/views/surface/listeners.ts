@@ -71,7 +71,7 @@ export class ViewListeners {
     const surface = this.#surface;
     const revisionsSeen = type === 'select' ? new WeakMap<Element, number>() : undefined;
     const handle = (event: Event): void => {
-      if (surface.disposed || !(event.target instanceof Element)) return;
+      if (surface.disposed || !(event.target instanceof Element) || !surface.tells(event)) return;
       // An embedded editor tells of its text and its caret itself.
       if ((type === 'input' || type === 'select') && event.target.closest('[data-view-editor]')) return;
       if (revisionsSeen) {

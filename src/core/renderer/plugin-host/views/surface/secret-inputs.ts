@@ -1,22 +1,45 @@
 import type { SecretDraftNormalization, SecretDraftRef } from '#contracts/plugin-api/secrets/drafts.ts';
 import type { PluginViewSurfacePorts, SurfaceWidget, ViewSurface } from './contract.ts';
+import { isFormKey } from './event-data.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
 interface Binding {
   readonly handle: string;
   readonly normalize: SecretDraftNormalization | undefined;
+  /** What events have told of the draft last. */
+  told?: string;
 }
 
-/** The fields of a view whose text goes to a secret draft, and never to the plugin. */
+/**
+ * Nothing outside a field may depend on its text: not its size, nor the place, the size or the progress of anything
+ * else. Inline and important, these win over every style that a plugin can give the field.
+ */
+const MASK: Readonly<Record<string, string>> = {
+  '-webkit-text-security': 'disc',
+  'field-sizing': 'fixed',
+  contain: 'layout paint style',
+  direction: 'inherit',
+  transition: 'none',
+  animation: 'none',
+  'anchor-name': 'none',
+  'scroll-timeline': 'none',
+  'view-timeline': 'none',
+};
+const SILENT_EVENTS: readonly string[] = ['scroll', 'selectionchange'];
+
+/** The fields of a view whose text goes to a secret draft, and never to the plugin. One that was bound stays secret. */
 export class SecretInputs implements SurfaceWidget {
   readonly ops: NonNullable<SurfaceWidget['ops']> = {
     secret: ({ id, handle, normalize }) => this.#bindPluginSecretInput(this.#surface.element(id), handle, normalize),
   };
   readonly #surface: ViewSurface;
   readonly #store: PluginViewSurfacePorts['secretDrafts'];
+  readonly #fields = new WeakSet<EventTarget>();
   /** By field. */
   readonly #bindings = new Map<EventTarget | null, Binding>();
+  /** Several nodes may listen to one event. */
+  readonly #judged = new WeakMap<Event, boolean>();
 
   constructor(surface: ViewSurface) {
     this.#surface = surface;
@@ -24,13 +47,35 @@ export class SecretInputs implements SurfaceWidget {
   }
 
   has(target: EventTarget | null): boolean {
-    return this.#bindings.has(target);
+    return target !== null && this.#fields.has(target);
   }
 
   /** Reading it also records what was typed. */
   draftOf(target: EventTarget | null): SecretDraftRef | null {
     const binding = this.#bindings.get(target);
     return binding ? (this.#store?.ref(binding.handle) ?? null) : null;
+  }
+
+  /** Whether the plugin may hear of the event at all: even its time could tell a key. */
+  tells(event: Event): boolean {
+    if (!this.has(event.target)) return true;
+    const isTold = this.#judged.get(event) ?? this.#judge(event);
+    this.#judged.set(event, isTold);
+    return isTold;
+  }
+
+  /** Call it before an attribute of the node is set. */
+  admitAttribute(element: HTMLElement, name: string, value: string | null): void {
+    if (name === 'type' && value !== 'password' && this.has(element)) {
+      throw new Error('a secret field stays a password input');
+    }
+  }
+
+  /** Call it when the node's style may be another. */
+  mask(element: HTMLElement): void {
+    if (!this.has(element)) return;
+    element.spellcheck = false;
+    for (const [name, value] of Object.entries(MASK)) element.style.setProperty(name, value, 'important');
   }
 
   localInput(nodeId: number): void {
@@ -46,9 +91,7 @@ export class SecretInputs implements SurfaceWidget {
     try {
       this.#store?.detach(field);
     } finally {
-      // The next event of the field would carry it.
       field.value = '';
-      delete field.dataset['viewMasked'];
     }
   }
 
@@ -63,7 +106,8 @@ export class SecretInputs implements SurfaceWidget {
       throw new Error('a secret draft binds to a password input or a masked textarea only');
     }
     element.dataset['viewMasked'] = '';
-    element.spellcheck = false;
+    this.#fields.add(element);
+    this.mask(element);
     const binding = { handle, normalize };
     this.#bindings.set(element, binding);
     this.#attach(element, binding);
@@ -71,5 +115,19 @@ export class SecretInputs implements SurfaceWidget {
 
   #attach(field: Field, { handle, normalize }: Binding): void {
     this.#store?.attach(handle, field, normalize);
+  }
+
+  #judge(event: Event): boolean {
+    const { type, target } = event;
+    if (event instanceof KeyboardEvent) {
+      const isText = event.key === 'Enter' && target instanceof HTMLTextAreaElement && !event.ctrlKey && !event.metaKey;
+      return isFormKey(event.key) && !isText;
+    }
+    if (type !== 'input') return !SILENT_EVENTS.includes(type);
+    const binding = this.#bindings.get(target);
+    const draft = JSON.stringify(this.draftOf(target));
+    if (!binding || binding.told === draft) return false;
+    binding.told = draft;
+    return true;
   }
 }

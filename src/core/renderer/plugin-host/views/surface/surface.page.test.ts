@@ -104,7 +104,7 @@ test('no event, on the field or around it, tells what is typed or pasted into a 
     ...listen(0, 'keydown', 'keyup', 'input', 'paste', 'select', 'click'),
   );
   const field = view.surface.element(1) as HTMLTextAreaElement;
-  await userEvent.type(field, 'zq{ArrowLeft}');
+  await userEvent.type(field, 'zq{ArrowUp}{Shift>}Z{/Shift}{Backspace}');
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', 'zq');
   field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
@@ -112,7 +112,7 @@ test('no event, on the field or around it, tells what is typed or pasted into a 
   const told = view.events().map(({ data }) => data);
   expect(told.every(({ secretDraft }) => secretDraft?.handle === 'key')).toBe(true);
   expect(JSON.stringify(told)).not.toMatch(/"value"|"selection|clipboardText|"[zq]+"|Key[ZQ]/);
-  expect([told.some(({ key }) => key === 'ArrowLeft'), view.surface.selectionText()]).toEqual([true, '']);
+  expect([told.flatMap(({ key = [] }) => key), view.surface.selectionText()]).toEqual([['ArrowUp', 'ArrowUp'], '']);
   await view.apply({ op: 'secret', id: 1, handle: null });
   expect([field.value, secretDrafts.use('key', (value) => value)]).toEqual(['', 'zq']);
 });

@@ -21,7 +21,7 @@ import { ViewListeners } from './listeners.ts';
 import { createLocalControls } from './local-controls.ts';
 import { ViewNodeTable, type ViewNode } from './node-table.ts';
 import { SecretInputs } from './secret-inputs.ts';
-import { viewSelectionText } from './selection-text.ts';
+import { keepSecretsInPlace, viewSelectionText } from './selection-text.ts';
 import { PluginViewSubtreeRetirement } from './subtree-retirement.ts';
 import { createSvgDrawings } from './svg-drawings.ts';
 
@@ -60,6 +60,7 @@ export class PluginViewSurface implements ViewSurface {
     this.#widgets.push(this.#secrets, this.#editors);
     this.#widgets.push(createLocalControls(this), createHostTexts(this), createSvgDrawings(this));
     root.addEventListener('input', (event) => this.#onLocalInput(event), { capture: true, signal });
+    root.addEventListener('dragstart', (event) => keepSecretsInPlace(event, root), { capture: true, signal });
   }
 
   get disposed(): boolean {
@@ -151,6 +152,10 @@ export class PluginViewSurface implements ViewSurface {
     return this.#secrets.has(element);
   }
 
+  tells(event: Event): boolean {
+    return this.#secrets.tells(event);
+  }
+
   editorView(nodeId: number): EditorView | undefined {
     return this.#editors.get(nodeId)?.view;
   }
@@ -161,7 +166,10 @@ export class PluginViewSurface implements ViewSurface {
 
   measure(nodeId: number): Readonly<Record<string, number>> {
     const element = this.element(nodeId);
-    return { ...scrollData(element), ...placeData(element) };
+    const scroll = scrollData(element);
+    const { width: scrollWidth, height: scrollHeight } = scroll;
+    const unscrolled = this.isSecret(element) && { scrollLeft: 0, scrollTop: 0, scrollWidth, scrollHeight };
+    return { ...scroll, ...unscrolled, ...placeData(element) };
   }
 
   dispose(): void {
@@ -192,7 +200,7 @@ export class PluginViewSurface implements ViewSurface {
       case 'set-text':
         return this.#setText(id, op.text);
       case 'attr':
-        return setViewAttribute(this.element(id), this.scope, op.name, op.value);
+        return this.#setAttribute(this.element(id), op.name, op.value);
       case 'prop':
         return setViewProperty(this.element(id), op.name, op.value);
       case 'listen':
@@ -209,6 +217,12 @@ export class PluginViewSurface implements ViewSurface {
       default:
         return this.#dispatchToWidget(op);
     }
+  }
+
+  #setAttribute(element: HTMLElement, name: string, value: string | null): void {
+    this.#secrets.admitAttribute(element, name, value);
+    setViewAttribute(element, this.scope, name, value);
+    this.#secrets.mask(element);
   }
 
   #dispatchToWidget(op: PluginViewOp): ViewOpResult {

@@ -1,11 +1,13 @@
 import { pluginDocumentProjectSessionId, pluginViewInstallationTag } from '#contracts/plugin-api/views/ids.ts';
 import { SAMPLE_SLOT } from '#contracts/plugin-api/views/testing.ts';
 import { expect, test, vi } from 'vitest';
+import type { PluginEntry } from '../../activation/contract.ts';
 import type { ViewDocumentPorts } from '../documents/contract.ts';
 import { OwnDocuments } from '../documents/own-documents.ts';
 import { createTestViewHost } from '../host/testing.ts';
 import type { WorkerViewHost } from '../host/worker-view-host.ts';
 import { pluginViewLayoutPorts, type PluginViewLayoutHost } from '../layout/layout-ports.ts';
+import { WaitingTabs } from '../layout/waiting-tabs.ts';
 import { PluginWindowLayout, type PluginWindowLayoutPorts } from '../layout/window-layout.ts';
 import { TabInstances } from './tab-instances.ts';
 
@@ -18,7 +20,7 @@ async function windowWithText() {
   const open = new Map<string, (() => void) | undefined>();
   const choose = vi.fn();
   const reserveDocumentSlots = vi.fn(async () => undefined);
-  const shared = { keepsSessions: () => true, layoutChanged: () => undefined };
+  const shared = { layoutChanged: () => undefined };
   let running: WorkerViewHost | undefined;
   const starting = { is: false };
   const layout = new PluginWindowLayout({
@@ -28,7 +30,7 @@ async function windowWithText() {
     isActive: () => running?.disposed === false && !starting.is,
     groups: () => [{ tabIds: [...open.keys()], activeTabId: undefined }],
     projectSessionId: () => project,
-    textsAfterRemoval: async () => ({ removed: [], retained: [] }),
+    textsAfterRemoval: async () => ({ removed: [], retained: [], hasUnsaved: false }),
   });
   const closeTab = (tabId: string): void => (open.get(tabId)?.(), void open.delete(tabId));
 
@@ -97,6 +99,7 @@ test("a tab that the session brings in the middle of its plugin's start opens af
   await start();
   const session = pluginViewLayoutPorts({
     layout,
+    tabsHeld: () => undefined,
     startup: { canActivateRestoredView: () => true } as unknown as PluginViewLayoutHost['startup'],
     activateForView: async () => (starting.is = false),
     projectSessionId: () => project,
@@ -127,4 +130,37 @@ test.each([
   await stop();
   documentRecovery.finishDocumentReplacement('op', committed);
   expect(texts()).toMatchObject(expected);
+});
+
+test('while its plugin is off the person knows where the text is; the tab is back with the plugin, unless that lost it', async () => {
+  const { layout, start, stop, texts } = await windowWithText();
+  const told: string[] = [];
+  const waiting = new WaitingTabs({
+    layout,
+    isLeaving: () => false,
+    isChanging: () => false,
+    endReason: () => undefined,
+    startOwners: () => start(),
+    notify: (text) => void told.push(text),
+  });
+  const plugin = (id: string): PluginEntry => {
+    const contributes = { views: [{ id, surface: 'tab', title }] };
+    return { id: 'sample', enabled: true, installationTag, manifest: { name: 'Sample', contributes } } as never;
+  };
+  const kept = () => layout.documentRecovery.waitingDocumentSummaries();
+  waiting.pluginsListed([plugin('query')]);
+  for (const openAgain of [true, false]) {
+    await stop();
+    waiting.pluginsListed([]);
+    waiting.pluginsListed([]);
+    expect(kept()).toMatchObject([{ slotId: 'query', bytes: 5, pluginId: 'sample' }]);
+    waiting.pluginsListed([plugin(openAgain ? 'query' : 'other')]);
+    if (openAgain) await vi.waitFor(() => expect(texts()).toMatchObject({ open: 1, held: 0 }));
+    // As the start of a plugin does, it looks at the plan once more.
+    waiting.pluginsListed([plugin(openAgain ? 'query' : 'other')]);
+  }
+  expect(texts()).toEqual({ stored: [], retained: ['typed'], held: 0, open: 0 });
+  expect(kept()).toEqual([]);
+  const word = 'The unsaved text of “Query” is kept until Sample runs again.';
+  expect(told).toEqual([word, word]);
 });

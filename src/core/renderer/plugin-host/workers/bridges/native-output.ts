@@ -9,16 +9,11 @@ import {
   type PluginNativeOutputRow,
 } from '#core/shared/plugin-api/native/output-catalogue.ts';
 import type { PluginNativeProjector } from '#core/shared/plugin-api/native/projectors/descriptor.ts';
-import type { PluginRefRecord, PluginRefRegistry, PluginRefReservation } from '../../api/ref-registry.ts';
+import type { PluginRefRecord, PluginRefRegistry } from '../../api/ref-registry.ts';
+import { type OutputReservation, publishProtectedTexts } from './protected-texts.ts';
 
 export interface LiveViews {
   ownsLiveView(viewId: string): boolean;
-}
-
-/** Room for the protected texts of one answer, and the view that may show them. Cancel it in a `finally`. */
-export interface OutputReservation {
-  readonly reservation: PluginRefReservation;
-  readonly viewId: string;
 }
 
 interface EntityPayload {
@@ -131,10 +126,7 @@ function publishProjection(
       projection.dto,
       entities.map(({ dto }) => dto),
     );
-    const texts = output?.reservation.publish((handle, revision, index) => {
-      const { class: textClass, values } = sets[index]!;
-      return { dto: { handle, revision, present: true, class: textClass }, payload: { values }, scope: output.viewId };
-    }, sets.length);
+    const texts = output && publishProtectedTexts(registry, output, 'native-projector', sets);
     const refs = Object.fromEntries(sets.map(({ name }, index) => [name, { ...texts?.[index]?.dto }]));
     const dto = rewritten(tree, (record) => {
       const ref = isWholeNumber(record['leaf']) ? ownRow(refs, record['sensitive']) : undefined;

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
+import { PLUGIN_SENSITIVE_REF_LIMITS } from '#contracts/plugin-api/secrets/limits.ts';
 import type { NativeRunResult } from '#contracts/plugin-api/native/results.ts';
 import { PLUGIN_STORAGE_TX_LIMITS } from '#contracts/plugin-api/storage/transactions.ts';
 import { REF } from '#contracts/plugin-api/workers/testing/sample-calls.ts';
@@ -149,6 +150,19 @@ describe('sidecars', () => {
     expect([body.includes('hunter2'), body.includes('12345678901234567890')]).toEqual([false, true]);
     const [ref, ...rest] = JSON.parse(body).value.keys;
     expect([registry.resolve('SensitiveTextRef', ref).payload, rest]).toEqual([{ values: ['hunter2'] }, ['public']]);
+  });
+
+  test('the texts that are held have room for so many, until their view closes', async () => {
+    const text = 'x'.repeat(PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText.textBytes);
+    const { call, registry } = setUp(() => JSON.stringify({ ok: true, value: { keys: [text] } }));
+    const fill = async (): Promise<void> => {
+      for (;;) await call('read', { outputView: 'view' });
+    };
+    const { bytesPerGeneration } = PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText;
+    for (const _round of [1, 2]) {
+      await expect(fill()).rejects.toThrow('ref_capacity_exhausted');
+      expect(registry.closeRetentionScope('view', 'view')).toBe(bytesPerGeneration / text.length);
+    }
   });
 
   test.each(['hunter2', '{"keys":["hunter2"]}', '{"value":{"keys":[["hunter2"]]}}'])(

@@ -12,8 +12,9 @@ import type { PluginMethodArguments } from '#contracts/plugin-api/workers/method
 import { endQuietly } from '../../api/facades/contract.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 import { resolveBindings, type SecretDraftPorts } from './draft-bindings.ts';
-import { assertOutputView, type LiveViews, type OutputReservation } from './native-output.ts';
+import { assertOutputView, type LiveViews } from './native-output.ts';
 import type { WorkerProcessBridge } from './process-bridge.ts';
+import type { OutputReservation } from './protected-texts.ts';
 import { adoptSensitiveSidecarAnswer, sidecarSensitiveRows } from './sidecar-replies.ts';
 import { forwardSidecarTransferBindings, sidecarOperationOf, type ForwardedTransfers } from './transfer-slots.ts';
 
@@ -90,7 +91,7 @@ export async function callWorkerSidecar(input: SidecarCallInput): Promise<Sideca
     });
     if (!output) return answer;
     assertOutputView(output.viewId, views);
-    return adoptSensitiveSidecarAnswer(rows, output, answer);
+    return adoptSensitiveSidecarAnswer(rows, registry, output, answer);
   } finally {
     signal?.removeEventListener('abort', cancel);
     output?.reservation.cancel();

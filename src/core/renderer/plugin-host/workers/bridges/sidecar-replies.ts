@@ -1,12 +1,12 @@
 /** The texts of a sidecar's reply that its manifest calls sensitive. Its plugin gets refs that one view can show. */
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { isJsonRecord, pointerSegments } from '#contracts/plugin-api/secrets/json-pointer.ts';
-import { planPluginSensitiveText } from '#contracts/plugin-api/secrets/sensitive-text.ts';
 import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { PluginSidecarClassificationRow } from '#contracts/plugin-api/sidecars/classification.ts';
 import { admittedPluginSidecarById } from '#contracts/plugin-api/sidecars/declarations.ts';
 import { parseJsonKeepingNumbers } from '#contracts/shared/json/kept-numbers.ts';
-import type { OutputReservation } from './native-output.ts';
+import type { PluginRefRegistry } from '../../api/ref-registry.ts';
+import { type OutputReservation, publishProtectedTexts } from './protected-texts.ts';
 
 const ARRAY_INDEX = /^(?:0|[1-9]\d*)$/;
 
@@ -57,7 +57,8 @@ function envelopeOf(body: string): Record<string, unknown> {
 /** A reply in which the texts can't be found is refused, not passed on. A text that is absent or null stays so. */
 export function adoptSensitiveSidecarAnswer(
   rows: readonly PluginSidecarClassificationRow[],
-  { reservation, viewId }: OutputReservation,
+  registry: PluginRefRegistry,
+  output: OutputReservation,
   answer: SidecarResponse,
 ): SidecarResponse {
   const envelope = envelopeOf(answer.body);
@@ -67,13 +68,8 @@ export function adoptSensitiveSidecarAnswer(
     if (typeof text !== 'string') throw invalid('a sensitive pointer names no text');
     return [{ row, text }];
   });
-  const records = reservation.publish((handle, revision, index) => {
-    const { row, text } = found[index]!;
-    const mint = { source: 'sidecar-classified', class: row.sensitiveClass, view: viewId, protectedLeaf: true };
-    const plan = planPluginSensitiveText({ ...mint, handle, revision, text });
-    if (!plan.ok) throw new Error(plan.refusal);
-    return { dto: plan.ref, payload: { values: [text] }, scope: viewId };
-  }, found.length);
+  const texts = found.map(({ row, text }) => ({ class: row.sensitiveClass, values: [text] }));
+  const records = publishProtectedTexts(registry, output, 'sidecar-classified', texts);
   for (const [index, { row }] of found.entries()) {
     const segments = pointerSegments(row.pointer);
     const parent = segments.slice(0, -1).reduce(childOf, envelope['value']);

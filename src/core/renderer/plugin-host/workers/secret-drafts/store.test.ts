@@ -53,7 +53,7 @@ test('the host has what a field shows before a command runs, and the plugin lear
   field.value = ' hunter22 ';
   await hooks.gate();
   expect(sent).toEqual(['1 token ', '2 token  hunter22 ']);
-  expect(store.ref('token')).toEqual({ handle: 'token', generation: 4, present: true, length: 'short', changed: true });
+  expect(store.ref('token')).toEqual({ handle: 'token', generation: 0, present: true, length: 'short', changed: true });
   expect(store.use('token', (value) => value)).toBe('hunter22');
 });
 

@@ -60,7 +60,10 @@ export class PluginSecretDraftStore {
     const draft = this.#drafts.get(handle);
     if (!draft) return this.#add(handle, { ...blankDraft(field.value), generation: 0, field, normalize });
     takeFieldText(draft);
-    change(draft, { field, normalize });
+    const before = usedValue(draft);
+    Object.assign(draft, { field, normalize });
+    // Typing leaves it as it is: it would count the keys.
+    if (usedValue(draft) !== before) draft.generation++;
     if (draft.value !== '') field.value = draft.value;
     this.sync(handle, draft);
     return this.refOf(handle, draft);
@@ -200,17 +203,11 @@ function usedValue({ value, normalize }: PluginSecretDraft): string {
   return normalizeSecretDraftValue(value, normalize);
 }
 
-function change(draft: PluginSecretDraft, changes: Partial<PluginSecretDraft>): void {
-  const before = usedValue(draft);
-  Object.assign(draft, changes);
-  if (usedValue(draft) !== before) draft.generation++;
-}
-
 /** Answers whether the field had another text. */
 function takeFieldText(draft: PluginSecretDraft): boolean {
   const value = draft.field && !draft.imported ? cut(draft.field.value) : draft.value;
   if (value === draft.value) return false;
-  change(draft, { value });
+  draft.value = value;
   return true;
 }
 

@@ -27,6 +27,7 @@ export function renderFilesSection(form: SettingsForm, parent: HTMLElement): voi
   ]);
   rows.number('largeFileThresholdMB', 'settings.largeFile', LARGE_FILE_THRESHOLD_MB);
   rows.toggle('allowExternalFiles', 'settings.allowExternalFiles', 'settings.allowExternalFilesHint');
+  rows.toggle('allowProjectCode', 'settings.allowProjectCode', 'settings.allowProjectCodeHint');
   rows.globs('files.exclude', 'settings.filesExclude', 'settings.filesExcludeHint');
 
   rows.subheading('settings.subsectionExplorer');

@@ -1,5 +1,5 @@
 import { isolateHistory } from '@codemirror/commands';
-import { Annotation, EditorSelection, Transaction, type Text } from '@codemirror/state';
+import { Annotation, Transaction, type Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
@@ -12,7 +12,7 @@ import {
   setOddBreaks,
   type OddBreaks,
 } from './text/line-breaks.ts';
-import { lineChanges, smallestChange } from './text/text-changes.ts';
+import { changeInPlaces, textChanges } from './text/text-changes.ts';
 import { touchesHistory } from './text/touches-history.ts';
 
 /** To make a text of this length one string takes some milliseconds. */
@@ -94,8 +94,9 @@ export class EditorDocument {
   }
 
   /**
-   * Replaces the text; selection and scroll position stay. An undoable replacement is an undo step of its own. So is one
-   * where an earlier step made a change: undone in the new text, that step would leave garbage there.
+   * Replaces the text; selection and scroll position stay at the text around them. An undoable replacement is an undo
+   * step of its own. So is one where an earlier step made a change: undone in the new text, that step would leave garbage
+   * there.
    */
   replace(text: string | Text, { undoable, isDraft = false, oddBreaks }: ReplaceOptions): void {
     if (this.#disposed) return;
@@ -110,18 +111,13 @@ export class EditorDocument {
       return;
     }
     const keepsBreaks = !oddBreaks && oddBreaksOf(view.state).size > 0;
-    const { ranges, mainIndex } = view.state.selection;
-    const clamp = (offset: number) => Math.min(offset, after.length);
-    const { scrollTop } = view.scrollDOM;
-    const changes = view.state.changes(keepsBreaks ? lineChanges(before, after) : smallestChange(before, after));
-    const isStep = undoable || touchesHistory(view.state, changes);
+    const update = changeInPlaces(view.state, textChanges(before, after, keepsBreaks));
+    const isStep = undoable || touchesHistory(view.state, update.changes);
+    // Otherwise an editor that shows the end of its text would follow what is added there.
+    const place = view.scrollDOM.clientHeight > 0 && view.scrollSnapshot().map(update.changes);
     view.dispatch({
-      changes,
-      effects,
-      selection: EditorSelection.create(
-        ranges.map((range) => EditorSelection.range(clamp(range.anchor), clamp(range.head))),
-        mainIndex,
-      ),
+      ...update,
+      effects: place ? [...effects, place] : effects,
       annotations: [
         externalRevision.of(true),
         restoredDraft.of(isDraft),
@@ -129,7 +125,6 @@ export class EditorDocument {
         ...(isStep ? [isolateHistory.of('full')] : []),
       ],
     });
-    view.scrollDOM.scrollTop = scrollTop;
   }
 
   dispose(): void {

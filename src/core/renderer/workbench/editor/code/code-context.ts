@@ -1,4 +1,5 @@
 import { EditorView } from '@codemirror/view';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { offsetOf } from '../base/text/positions.ts';
 import type { CodeContext, CodeWorkbenchPorts } from './contract.ts';
 import { testMenuItems } from './editor-debugging.ts';
@@ -11,6 +12,15 @@ export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
       const tab = ports.findTab(tabId);
       const handle = ports.editor(tabId);
       return handle && tab?.kind === 'file' && tab.filePath !== undefined ? { filePath: tab.filePath, handle } : null;
+    },
+    projectCodeAction(next) {
+      if (ports.workspaceFolders().length === 0) return undefined;
+      const run = (): void =>
+        ports.runBackground('allow-project-code', async () => {
+          await ports.host.allowProjectCode();
+          next?.();
+        });
+      return { label: t('lspInstall.allowProjectCode'), run };
     },
     applyWorkspaceEdit: async (edit, label) =>
       (await ports.refactoring.review(edit, { label, source: 'code-action' })) === 'applied',

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import { LSP_METHOD_NOT_FOUND, type LspDiagnostic } from '#contracts/shared/lsp/records.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
-import type { EditorHandle } from '../contract.ts';
+import { diagnosticRanges, type EditorHandle, type TextMark } from '../contract.ts';
 import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
 import { editorDiagnosticsField } from '../diagnostics/editor-diagnostics.ts';
 import type { CodeDebugging } from './contract.ts';
@@ -53,6 +53,8 @@ test('findings land where their text is now, also when another provider publishe
   editor.view.dispatch({ changes: { from: 0, insert: '>> ' } });
   await expect.poll(() => new Set(marked(editor))).toEqual(new Set(['two']));
   editor.view.dispatch({ changes: { from: 0, insert: '!' } });
+  const [shown] = editor.view.state.field(editorDiagnosticsField);
+  expect(editor.view.state.facet(diagnosticRanges)?.placeOf(shown!.diagnostic)).toBe('!>> one '.length);
   publish(FILE, [problem(4, 7)], 'lint');
   await expect.poll(() => new Set(marked(editor))).toEqual(new Set(['one', 'two']));
   const [forServer] = await readLspDiagnosticsAt(editor.view, 9, () => true);
@@ -124,9 +126,28 @@ test.each([
 ] as const)('a server hears of its edit that is %s: %s', async (outcome, isApplied) => {
   const { host, review, reviews } = await openTestCode();
   review.outcome = outcome;
-  host.askForEdit({ requestId: '7', edit: { changes: {} }, label: 'Fix' });
+  host.askForEdit({ requestId: '7', edit: { changes: {} }, label: 'Fix', texts: [] });
   await expect.poll(() => host.log).toEqual([`applied 7 ${isApplied}`]);
-  expect(reviews[0]?.options).toEqual({ label: 'Fix', source: 'server' });
+  expect(reviews[0]?.options).toMatchObject({ label: 'Fix', source: 'server' });
+});
+
+test('a server’s edit means the text that the server had, which the editor finds again', async () => {
+  const { host, open, reviews, rest } = await openTestCode();
+  const { view } = open(FILE, 'one\ntwo');
+  await rest();
+  view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  await rest();
+  view.dispatch({ changes: { from: 0, insert: '#' } });
+  const uri = `file://${FILE}`;
+  const madeFor = async (text: string | null): Promise<TextMark | null | undefined> => {
+    host.askForEdit({ requestId: '1', edit: {}, texts: [{ uri, text }] });
+    const { options } = reviews.at(-1)!;
+    return options.madeFor!(FILE);
+  };
+  expect((await madeFor('one\ntwo'))?.changesSince().mapPos(4)).toBe(9);
+  expect((await madeFor('new\none\ntwo'))?.changesSince().mapPos(8)).toBe(9);
+  expect([await madeFor(null), await madeFor('never sent')]).toEqual([null, null]);
+  expect(reviews.at(-1)?.options.madeFor?.('/w/other.ts')).toBeUndefined();
 });
 
 test('a move goes through the review with the servers’ edit, and without it when they are silent', async () => {

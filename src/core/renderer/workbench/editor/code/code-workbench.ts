@@ -8,11 +8,13 @@ import { isServerProvider } from '../../../model/diagnostics/file-entry.ts';
 import { LanguageServerInstalls } from '../../../model/symbols/server-installs.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
-import type { EditorHandle, NavigationMethod } from '../contract.ts';
+import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
+import type { EditorHandle, NavigationMethod, TextMark } from '../contract.ts';
 import { diagnosticGutter } from '../diagnostics/diagnostic-gutter.ts';
 import { FORMAT_ON_SAVE_WAIT_MS } from '../language-services/limits.ts';
 import { WorkbenchReferences } from '../navigation/routes.ts';
 import type { DedicatedRefactoring } from '../refactoring/actions/refactorings.ts';
+import { documentPath } from '../refactoring/document-path.ts';
 import { createCodeContext } from './code-context.ts';
 import type { CodeServices } from './code-services.ts';
 import type { CodeContext, CodeNeighbours, CodeWorkbenchPorts } from './contract.ts';
@@ -46,7 +48,7 @@ export class CodeWorkbenchController {
       runReferencesCommand: (...values) => this.run(({ navigation }) => navigation.runReferencesCommand(...values)),
       typeHierarchyAvailable: (tabId) => this.#services?.navigation.typeHierarchyAvailable(tabId) ?? false,
     });
-    this.#notices = new InstallNotices(ports.notify);
+    this.#notices = new InstallNotices(ports.notify, () => this.#permitProjectCode());
   }
 
   /** Listens to the servers, the store and the breakpoints. Answers what ends that. */
@@ -269,6 +271,12 @@ export class CodeWorkbenchController {
       this.#subscriptions?.push(debugging.onBreakpointsChanged((path) => this.refreshBreakpointGutters(path)));
   }
 
+  #permitProjectCode(): NoticeAction | undefined {
+    // The servers start anew with the setting, but it stays as it is where only an added folder lacks the permission.
+    const isOfAddedFolder = this.context.settings().allowProjectCode;
+    return this.context.projectCodeAction(() => isOfAddedFolder && this.restart());
+  }
+
   #installProgressed(progress: LspInstallProgress): void {
     this.#hasHeardServers = true;
     this.installs.accept(progress);
@@ -277,11 +285,19 @@ export class CodeWorkbenchController {
     this.#services?.symbols.serverInstalled(progress.serverId);
   }
 
-  async #applyServerEdit({ requestId, edit, label }: LspApplyEditRequest): Promise<void> {
-    const { host, refactoring } = this.context;
+  async #applyServerEdit({ requestId, edit, label, texts }: LspApplyEditRequest): Promise<void> {
+    const { host, refactoring, paths } = this.context;
+    const known = new Map(
+      texts.map(({ uri, text }) => [paths.comparable(documentPath(uri, host.platform) ?? uri), text]),
+    );
+    const madeFor = (path: string): TextMark | null | undefined => {
+      const text = known.get(paths.comparable(path));
+      return typeof text === 'string' ? (this.#services?.sync.sentText(path, text) ?? null) : text;
+    };
     let isApplied = false;
     try {
-      const outcome = await refactoring.review(edit, { label: label || t('language.serverEdit'), source: 'server' });
+      const options = { label: label || t('language.serverEdit'), source: 'server', madeFor } as const;
+      const outcome = await refactoring.review(edit, options);
       isApplied = outcome === 'applied';
     } catch (error) {
       this.#report(error);

@@ -10,6 +10,7 @@ import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
+import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
 import type { EditorHandle, EditorServices, NavigationMethod } from '../contract.ts';
 import type { AssistantEntryFactory } from '../refactoring/actions/contract.ts';
 import type { ReviewOptions, ReviewOutcome } from '../refactoring/contract.ts';
@@ -31,6 +32,7 @@ export type LanguageHost = Pick<
   | 'onLspInstallProgress'
   | 'devQualityFacts'
   | 'devQualityFormat'
+  | 'allowProjectCode'
   | 'rename'
   | 'readDir'
   | 'statFile'
@@ -139,7 +141,7 @@ export interface CodeWorkbenchPorts extends CodeNeighbours {
   /** A file or folder was moved on disk: its tabs follow. */
   readonly fileMoved: (oldPath: string, newPath: string) => void;
   readonly showContextMenu: (x: number, y: number, entries: readonly MenuEntry[]) => void;
-  readonly notify: (message: string, isError?: boolean) => void;
+  readonly notify: (message: string, isError?: boolean, action?: NoticeAction) => void;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   readonly updateStatus: () => void;
 }
@@ -147,6 +149,8 @@ export interface CodeWorkbenchPorts extends CodeNeighbours {
 /** The window's ports together with what the hub does for every feature. */
 export interface CodeContext extends CodeWorkbenchPorts {
   readonly resolve: (tabId: string) => CodeTarget | null;
+  /** The offer in a notice that something waits for the permission to run the project's code; none without a project. */
+  readonly projectCodeAction: (next?: () => void) => NoticeAction | undefined;
   /** Answers whether the whole edit was applied. */
   readonly applyWorkspaceEdit: (edit: unknown, label: string) => Promise<boolean>;
   readonly reviewWorkspaceEdit: CodeRefactoring['review'];

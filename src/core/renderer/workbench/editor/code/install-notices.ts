@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.ts';
+import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
 import { installProgressPercent } from '../../../model/symbols/server-installs.ts';
 
 export interface InstallNotice {
@@ -28,6 +29,8 @@ export function lspInstallNotice(progress: LspInstallProgress): InstallNotice | 
         message: t(`lspInstall.${state}`, { server, detail: detail ?? t('lspInstall.unknownError') }),
         isError: true,
       };
+    case 'withheld':
+      return { message: t('lspInstall.withheld', { server }), isError: true };
     default:
       return null;
   }
@@ -38,15 +41,21 @@ const NO_ESLINT_CONFIGURATION = 'VORN_LSP_ESLINT_CONFIG_MISSING';
 
 /** Tells a person of real installs and of trouble; an ordinary start of a server says nothing. */
 export class InstallNotices {
-  readonly #notify: (message: string, isError: boolean) => void;
+  readonly #notify: (message: string, isError: boolean, action?: NoticeAction) => void;
+  readonly #permit: () => NoticeAction | undefined;
   readonly #installing = new Set<string>();
   /** By server. Every further document fails in the same way, and once is enough. */
   readonly #said = new Map<string, string>();
   /** Those that did not start. Once one has, its next failure is news. */
   readonly #failed = new Set<string>();
 
-  constructor(notify: (message: string, isError: boolean) => void) {
+  /** `permit` offers to let a withheld server run. */
+  constructor(
+    notify: (message: string, isError: boolean, action?: NoticeAction) => void,
+    permit: () => NoticeAction | undefined,
+  ) {
     this.#notify = notify;
+    this.#permit = permit;
   }
 
   /** Answers true when the record ends a real install well. */
@@ -61,7 +70,7 @@ export class InstallNotices {
     const notice = lspInstallNotice(progress);
     if (notice && notice.message !== this.#said.get(serverId)) {
       this.#said.set(serverId, notice.message);
-      this.#notify(notice.message, notice.isError);
+      this.#notify(notice.message, notice.isError, state === 'withheld' ? this.#permit() : undefined);
     }
     return state === 'ready';
   }

@@ -51,6 +51,7 @@ export class ScriptedLanguageHost {
     platform: 'linux',
     devQualityFacts: async () => ({ applicability: 'inapplicable' }),
     devQualityFormat: () => Promise.reject(new Error('Prettier is not there')),
+    allowProjectCode: async () => void this.log.push('allow project code'),
     lspOpen: ({ filePath, text }) => this.#take('open', filePath, text),
     lspChange: ({ filePath, text }) => this.#take('change', filePath, text),
     lspChangeEdit: async ({ filePath, text, baseLength, start, end }) => {

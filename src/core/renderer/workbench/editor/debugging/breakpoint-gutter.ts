@@ -5,7 +5,7 @@ import type { Breakpoint, BreakpointStore } from '../../../model/developer/debug
 import { element } from '../../../ui/kit/element.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
 import { externalRevision, restoredDraft } from '../base/editor-document.ts';
-import { lineAfterEdit } from './moved-lines.ts';
+import { lineAfterEdit } from '../base/text/moved-lines.ts';
 import './debugging.css';
 
 interface EditorBreakpoints {

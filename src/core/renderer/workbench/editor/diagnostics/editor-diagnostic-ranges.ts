@@ -100,6 +100,11 @@ export class EditorDiagnosticRanges implements DiagnosticRanges {
     return copies;
   }
 
+  placeOf(diagnostic: object): number | undefined {
+    const { metadata, changes } = this.#contents;
+    return metadata.entries(changes).find((entry) => entry.diagnostic === diagnostic)?.from;
+  }
+
   severity(from: number, to: number, strict = false): SeverityName | null {
     const { severities, changes } = this.#contents;
     for (const severity of SEVERITY_NAMES) {

@@ -7,6 +7,7 @@ import { foldingKeys } from './fold-commands.ts';
 import { foldSummary, foldSummaryRefresh, placeholderDOM } from './fold-summary.ts';
 import './folding.css';
 import { regionMarkers, regionRangeAt } from './region-markers.ts';
+import { foldLinesBelow } from './lines-below.ts';
 import { lspFoldRangesField, lspRangeOnLine } from './server-ranges.ts';
 
 /** Folding, unless the setting or a large file forbids it. */
@@ -29,6 +30,7 @@ export function foldingExtension(): Extension {
     foldService.of(lspRangeOnLine),
     foldService.of(regionRangeAt),
     foldSummaryRefresh,
+    foldLinesBelow,
     keymap.of([...foldKeymap, ...foldingKeys]),
   ];
 }

@@ -28,6 +28,13 @@ function openWithRanges(doc: string, ranges: readonly ServerFoldRange[]) {
   return editor;
 }
 
+it('what a program adds in a folded block is folded, and what it adds around stays outside', () => {
+  const editor = openWithRanges('a {\n  b\n}\nc', [{ startLine: 0, endLine: 1 }]);
+  foldAll(editor.view);
+  editor.setDoc('0\na {\n  1\n  b\n  2\n}\nc', { undoable: false });
+  expect(shown(editor)).toBe('0\na {…\n  2\n}\nc');
+});
+
 describe('ranges of a language server', () => {
   it('fold to the furthest end that lies in the text', () => {
     const editor = openWithRanges('a\nb\nc\nd', [
@@ -114,7 +121,9 @@ it('tells what a fold hides, and keeps that true', async () => {
   let severity: DiagnosticSeverity = 'warning';
   const editor = openTestEditor({
     doc: '//#region\n1\n2\n//#endregion\n',
-    languageExtensions: [diagnosticRanges.compute(['doc'], () => ({ severity: () => severity }))],
+    languageExtensions: [
+      diagnosticRanges.compute(['doc'], () => ({ severity: () => severity, placeOf: () => undefined })),
+    ],
   });
   foldAll(editor.view);
   const placeholder = editor.view.contentDOM.querySelector<HTMLElement>('.cm-fold-summary')!;

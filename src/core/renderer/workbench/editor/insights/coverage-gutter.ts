@@ -2,6 +2,7 @@ import { Prec, StateEffect, StateField } from '@codemirror/state';
 import { type EditorView, gutter, GutterMarker } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
+import { lineMoves } from '../base/text/moved-lines.ts';
 import { CoverageLineIndex, type CoveredLine, retainedCoverageIndex } from './coverage-index.ts';
 import { coverageSlot, fillSlot } from './gutter-slots.ts';
 import { icon } from '../../../ui/kit/icon.ts';
@@ -20,6 +21,9 @@ export interface CoverageAiBinding {
 
 interface GutterCoverage {
   readonly stale: boolean;
+  /** As it was measured. */
+  readonly source: CoverageLineIndex;
+  /** Where its lines are now. */
   readonly index: CoverageLineIndex;
   /** How many of the lines lie within the document. */
   readonly count: number;
@@ -28,15 +32,34 @@ interface GutterCoverage {
 type CoverageKind = CoveredLine['status'] | 'stale';
 
 const LABEL_KEYS = { covered: 'insights.covered', uncovered: 'insights.uncovered', stale: 'insights.stale' } as const;
-const NO_COVERAGE: GutterCoverage = Object.freeze({ stale: false, index: new CoverageLineIndex([]), count: 0 });
+const EMPTY = new CoverageLineIndex([]);
+const NO_COVERAGE: GutterCoverage = Object.freeze({ stale: false, source: EMPTY, index: EMPTY, count: 0 });
 const aiBindings = new WeakMap<EditorView, CoverageAiBinding>();
 const setCoverage = StateEffect.define<GutterCoverage>();
 /** The marks are made anew although the coverage is the same. */
 const redraw = StateEffect.define();
 const coverage = StateField.define<GutterCoverage>({
   create: () => NO_COVERAGE,
-  update: (value, { effects }) => effects.findLast((effect) => effect.is(setCoverage))?.value ?? value,
+  update(value, transaction) {
+    const pushed = transaction.effects.findLast((effect) => effect.is(setCoverage));
+    const lineNow = pushed || value.count === 0 ? null : lineMoves(transaction);
+    return pushed?.value ?? (lineNow ? movedCoverage(value, lineNow, transaction.newDoc.lines) : value);
+  },
 });
+
+function movedCoverage(
+  { stale, source, index, count }: GutterCoverage,
+  lineNow: (line: number) => number | undefined,
+  lastLine: number,
+): GutterCoverage {
+  const lines: CoveredLine[] = [];
+  for (const covered of index.prefix(count)) {
+    const line = lineNow(covered.line);
+    if (line !== undefined && line > (lines.at(-1)?.line ?? 0)) lines.push({ ...covered, line });
+  }
+  const moved = new CoverageLineIndex(lines);
+  return { stale, source, index: moved, count: moved.countThrough(lastLine) };
+}
 
 function createCoverageMarkerElement(kind: CoverageKind, ai: boolean): HTMLElement {
   const label = t(ai ? 'insights.aiCover' : LABEL_KEYS[kind]);
@@ -116,12 +139,16 @@ function sameCoverage(current: GutterCoverage, next: GutterCoverage): boolean {
 export function pushCoverageGutter(view: EditorView, projection: CoverageProjection | null): boolean {
   const { state } = view;
   if (coverageSlot.get(state) === undefined) return false;
+  const shown = state.field(coverage, false) ?? NO_COVERAGE;
   let next = NO_COVERAGE;
   if (projection) {
-    const index = retainedCoverageIndex(projection.lines) ?? new CoverageLineIndex([...projection.lines]);
-    next = Object.freeze({ stale: projection.state === 'stale', index, count: index.countThrough(state.doc.lines) });
+    const source = retainedCoverageIndex(projection.lines) ?? new CoverageLineIndex([...projection.lines]);
+    const stale = projection.state === 'stale';
+    // Of a text that was edited since, the editor knows better where the lines are.
+    const index = stale && source === shown.source ? shown.index : source;
+    next = Object.freeze({ stale, source, index, count: index.countThrough(state.doc.lines) });
   }
-  if (sameCoverage(state.field(coverage, false) ?? NO_COVERAGE, next)) return false;
+  if (sameCoverage(shown, next)) return false;
   fillSlot(view, coverageSlot, column, next.count > 0 ? setCoverage.of(next) : null);
   return true;
 }

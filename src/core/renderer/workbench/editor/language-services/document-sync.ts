@@ -13,6 +13,7 @@ import type { CancelTimer } from '#core/shared/lifecycle/clock.ts';
 import { languageIdForPath } from '#core/shared/lsp/document-language.ts';
 import { serverIdsForPath } from '../../../model/symbols/server-installs.ts';
 import { editBetween } from '../base/text/text-changes.ts';
+import type { TextMark } from '../base/text/text-marks.ts';
 import type { CodeContext } from '../code/contract.ts';
 import { CHANGE_DEBOUNCE_MS } from './limits.ts';
 import { editorDocument, failureFromError, needsDocument, revisionOf, SyncedDocuments } from './synced-documents.ts';
@@ -75,6 +76,11 @@ export class LanguageDocumentSync {
     const { filePath, handle } = this.#ports.resolve(tabId)!;
     const facts = { filePath, languageId, workspaceFolders: [...this.#ports.workspaceFolders()] };
     return editorDocument(handle, facts, revision);
+  }
+
+  /** Where in an editor's history the host had this text of a file; null when that is not known. */
+  sentText(filePath: string, text: string): TextMark | null {
+    return this.#synced.sentText(filePath, text);
   }
 
   /** Why the file is not with its servers, for when a person asks something about it. */

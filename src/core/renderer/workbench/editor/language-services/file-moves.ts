@@ -8,6 +8,8 @@ import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.t
 import { failureText } from '#core/shared/text/failure-text.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { CodeContext } from '../code/contract.ts';
+import { markText, type TextMark } from '../contract.ts';
+import type { ReviewOptions } from '../refactoring/contract.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
 import { FILE_MOVE_EDIT_WAIT_MS } from './limits.ts';
 import { errorFromFailure } from './synced-documents.ts';
@@ -17,6 +19,8 @@ interface Moved {
   files: readonly LspFileRename[];
   /** Those that the person had moved without the edit. */
   readonly alone: LspFileRename[];
+  /** The texts of when the servers were asked for the edit. */
+  madeFor: NonNullable<ReviewOptions['madeFor']>;
 }
 
 /** Moves files with the running servers' help: their edits of imports and the move are reviewed and undone as one. */
@@ -33,10 +37,10 @@ export class FileMoves {
   async move(moves: readonly PathMove[], signal?: AbortSignal): Promise<boolean> {
     const renames = await Promise.all(moves.map((move) => this.#describe(move)));
     const policy = this.#context.settings().updateImportsOnRename;
-    const edit = policy === 'never' ? null : await this.#editFor(renames);
+    const moved: Moved = { files: [], alone: [], madeFor: () => undefined };
+    const edit = policy === 'never' ? null : await this.#editFor(renames, moved);
     if (signal?.aborted) return false;
     if (edit) {
-      const moved: Moved = { files: [], alone: [] };
       const outcome = await this.#review(renames, edit, policy === 'always', moved);
       if (outcome === 'cancelled') return false;
       // An edit that can't be applied was reported, and keeps no file from its new name.
@@ -60,9 +64,12 @@ export class FileMoves {
   }
 
   /** The servers' edit followed by the moves; null when they have none, or say nothing in time. */
-  async #editFor(renames: readonly LspFileRename[]): Promise<object | null> {
+  async #editFor(renames: readonly LspFileRename[], moved: Moved): Promise<object | null> {
     const waiting = new AbortController();
-    const asked = this.#sync.syncWorkspace().then(() => this.#tell('workspace/willRenameFiles', renames));
+    const asked = this.#sync.syncWorkspace().then(() => {
+      moved.madeFor = markOpenTexts(this.#context);
+      return this.#tell('workspace/willRenameFiles', renames);
+    });
     const late = delay(this.#context.clock, FILE_MOVE_EDIT_WAIT_MS, waiting.signal).then(() => {
       if (this.#mayBreakImports(renames)) throw new Error(t('language.serversSilent'));
     });
@@ -94,7 +101,8 @@ export class FileMoves {
       source: 'refactor',
       consented,
       renamedFiles: renames,
-      recompute: () => this.#editFor(renames),
+      madeFor: (path) => moved.madeFor(path),
+      recompute: () => this.#editFor(renames, moved),
       moveOnly: () => this.#moveAlone(renames, moved.alone).then(() => true),
       undoOperation: () => this.#moveBack(moved),
     });
@@ -156,4 +164,13 @@ function withMoves(edit: unknown, renames: readonly LspFileRename[]): object | n
   if (edits.length === 0) return null;
   const moves = renames.map(({ oldPath, newPath }) => ({ kind: 'rename', oldUri: oldPath, newUri: newPath }));
   return { documentChanges: [...edits, ...moves], ...(changeAnnotations !== undefined && { changeAnnotations }) };
+}
+
+function markOpenTexts({ allTabs, editor, paths }: CodeContext): Moved['madeFor'] {
+  const texts = new Map<string, TextMark>();
+  for (const { id, filePath } of allTabs()) {
+    const view = filePath === undefined ? undefined : editor(id)?.view;
+    if (view) texts.set(paths.comparable(filePath!), markText(view));
+  }
+  return (path) => texts.get(paths.comparable(path));
 }

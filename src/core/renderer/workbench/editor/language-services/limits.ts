@@ -25,3 +25,6 @@ export const FILE_MOVE_EDIT_WAIT_MS = 10_000;
 
 /** A save waits no longer for its formatter. */
 export const FORMAT_ON_SAVE_WAIT_MS = 2000;
+
+/** An edit that a server was long busy with is still carried over so many pauses in typing. */
+export const MAX_SENT_TEXTS = 200;

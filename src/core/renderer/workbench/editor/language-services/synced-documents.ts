@@ -9,7 +9,9 @@ import {
 } from '#contracts/shared/lsp/records.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import { fileTextOf, noOddBreaks } from '../base/text/line-breaks.ts';
+import { markText, type TextMark } from '../base/text/text-marks.ts';
 import type { EditorHandle } from '../contract.ts';
+import { MAX_SENT_TEXTS } from './limits.ts';
 
 export function failureFromError(error: unknown): LspFailure {
   const { code } = (error ?? {}) as { readonly code?: unknown };
@@ -29,6 +31,7 @@ export function errorFromFailure({ error, code }: LspFailure): Error {
 
 /** The editors' own form of the texts below. */
 const revisions = new WeakMap<LspDocument, Text>();
+const marks = new WeakMap<LspDocument, TextMark>();
 
 /**
  * An editor's document of this moment, or of an earlier one. Its text is made by whoever first reads it, and copying the
@@ -47,6 +50,7 @@ export function editorDocument(
     },
   };
   revisions.set(document, revision);
+  if (editor.view.state.doc === revision) marks.set(document, markText(editor.view));
   return document;
 }
 
@@ -61,6 +65,8 @@ export function revisionOf(document: LspDocument): Text {
 export class SyncedDocuments {
   readonly #comparable: (path: string) => string;
   readonly #texts = new Map<string, Text>();
+  /** All that were sent of late, for the edits that a server makes for one of them. */
+  readonly #sent = new Map<string, TextMark[]>();
 
   constructor(comparablePath: (path: string) => string) {
     this.#comparable = comparablePath;
@@ -75,15 +81,30 @@ export class SyncedDocuments {
   }
 
   rememberSyncedDocument(document: LspDocument): void {
-    this.#texts.set(this.#comparable(document.filePath), revisionOf(document));
+    const key = this.#comparable(document.filePath);
+    this.#texts.set(key, revisionOf(document));
+    const mark = marks.get(document);
+    if (!mark) return;
+    const sent = this.#sent.get(key) ?? [];
+    this.#sent.set(key, sent);
+    if (sent.push(mark) > MAX_SENT_TEXTS) sent.shift();
+  }
+
+  /** Where in an editor's history the host had this text of a file; null when that is not known. */
+  sentText(filePath: string, text: string): TextMark | null {
+    const sent = this.#sent.get(this.#comparable(filePath)) ?? [];
+    const doc = Text.of(text.split('\n'));
+    return sent.findLast((mark) => mark.doc.eq(doc)) ?? null;
   }
 
   forgetSyncedDocument(filePath: string): void {
     this.#texts.delete(this.#comparable(filePath));
+    this.#sent.delete(this.#comparable(filePath));
   }
 
   forgetSyncedDocuments(): void {
     this.#texts.clear();
+    this.#sent.clear();
   }
 
   /** The request without its text, if the host holds that. Python refactorings work on the request's own text. */

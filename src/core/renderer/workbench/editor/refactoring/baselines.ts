@@ -25,6 +25,11 @@ export async function currentFileBaseline(writer: WorkspaceReviewWriter, path: s
   return { content: editor?.getDoc() ?? normalizeEol(disk.content, 'lf'), disk };
 }
 
+/** Whether a file holds just what the person sees of it, in the form that it had: saving it changes nothing else. */
+export function isSavedAs({ content, disk }: FileBaseline, { encoding }: Pick<DiskIdentity, 'encoding'>): boolean {
+  return disk.encoding === encoding && normalizeEol(disk.content, 'lf') === content;
+}
+
 export function diskIdentity({ revision, encoding, eol }: DiskFile): DiskIdentity {
   return { revision, encoding, eol };
 }

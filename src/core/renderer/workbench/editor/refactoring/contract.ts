@@ -2,7 +2,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
-import type { EditorHandle } from '../contract.ts';
+import type { EditorHandle, TextMark } from '../contract.ts';
 import type { IdePlanOptions } from './plan/contract.ts';
 
 /** One create, rename or delete that an edit asks for. */
@@ -141,6 +141,8 @@ export interface WorkspaceReviewWriter {
   restoreEntry: HostApi['restoreEntry'];
   /** A file or folder was created, renamed or deleted: tabs follow. */
   fileResourceApplied(request: Pick<FileMutation, 'kind' | 'path' | 'newPath'>): void;
+  /** Saves wait for the end of this. */
+  whileFilesChange<Result>(change: () => Promise<Result>): Promise<Result>;
   /** The editors of a file show its saved text again: nothing is left to save. */
   savedTextShown(path: string, disk: DiskFile): void;
   /** The same text for every spelling of one path. */
@@ -203,6 +205,11 @@ export interface ReviewOptions {
   readonly verification?: Verification | undefined;
   /** The texts that the edit was made for, by comparable path; the others are read. `recompute` may bring newer ones. */
   readonly baselines?: ReadonlyMap<string, FileBaseline | null> | undefined;
+  /**
+   * The text of a file in an editor that the edit was made for: null for one that is not known any more, and undefined
+   * for the present one. The edit is carried over what was typed since.
+   */
+  readonly madeFor?: ((path: string) => TextMark | null | undefined) | undefined;
   /** What an agent made the edit for. If one file is not that any more, nothing can be applied. */
   readonly computedBaselines?: readonly ComputedBaseline[] | undefined;
   /** Makes the review one of a plan: the person selects steps, not single changes. */

@@ -6,8 +6,10 @@ import { normalizeEol } from '#core/shared/text/line-endings.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import { editorTextOf } from '../base/text/file-content.ts';
 import { fileTextOf, setOddBreaks } from '../base/text/line-breaks.ts';
-import { lineChanges } from '../base/text/text-changes.ts';
-import { currentFileBaseline, diskIdentity } from './baselines.ts';
+import { changeInPlaces, textChanges } from '../base/text/text-changes.ts';
+import type { TextMark } from '../contract.ts';
+import { currentFileBaseline, diskIdentity, isSavedAs } from './baselines.ts';
+import { carriedEdits } from './carried-edits.ts';
 import type { FileBaseline, FileSnapshot, WorkspaceReviewWriter } from './contract.ts';
 import { textEditsToChanges } from './text-edits.ts';
 
@@ -28,9 +30,8 @@ export function isUnchanged(
   now: FileBaseline | null,
 ): boolean {
   if (!seen || !now) return seen === now;
-  return (
-    seen.disk.revision === now.disk.revision && isShown(writer, path, seen.content) && now.content === seen.content
-  );
+  const isSameFile = seen.disk.revision === now.disk.revision || isSavedAs(now, seen.disk);
+  return isSameFile && isShown(writer, path, seen.content) && now.content === seen.content;
 }
 
 /** Whether every editor of a file shows this text; true for a file without an editor. */
@@ -42,6 +43,8 @@ export interface FileEdits {
   readonly filePath: string;
   readonly edits: readonly TextEdit[];
   readonly baseline: FileBaseline;
+  /** What the edits were made for, where they may be carried over what was typed since. */
+  readonly text?: TextMark | undefined;
 }
 
 /**
@@ -50,29 +53,32 @@ export interface FileEdits {
  */
 export async function writeFileEdits(
   writer: WorkspaceReviewWriter,
-  { filePath, edits, baseline }: FileEdits,
+  { filePath, edits, baseline, text }: FileEdits,
   publishBefore?: number,
 ): Promise<FileSnapshot> {
   const { disk } = baseline;
   if (writer.editorsForPath(filePath).length > 0) {
     const present = await currentFileBaseline(writer, filePath);
-    if (!isUnchanged(writer, filePath, baseline, present)) throw new ChangedFileError();
     const editors = writer.editorsForPath(filePath);
+    const content = text && editors[0] ? editors[0].getDoc() : baseline.content;
+    if (!present || !isUnchanged(writer, filePath, { ...baseline, content }, present)) throw new ChangedFileError();
     if (editors[0]) {
+      const carried = text ? carriedEdits(edits, text, editors[0].view.state.doc) : edits;
+      if (!carried) throw new ChangedFileError();
       const before = editors[0].getFileText(disk.eol);
       for (const { view } of editors) {
-        dispatchStep(view, { changes: textEditsToChanges(view.state.doc, edits), userEvent: 'input.workspaceEdit' });
+        dispatchStep(view, { changes: textEditsToChanges(view.state.doc, carried), userEvent: 'input.workspaceEdit' });
       }
-      const identity = diskIdentity(disk);
+      const identity = diskIdentity(present.disk);
       const after = editors[0].getFileText(disk.eol);
       return { filePath, before, after, diskBefore: identity, diskAfter: identity };
     }
   }
   // The edits were made for unsaved text that somebody discarded meanwhile.
   if (baseline.content !== normalizeEol(disk.content, 'lf')) throw new ChangedFileError();
-  const { text, oddBreaks } = editorTextOf(disk.content, disk.eol);
-  const changes = textEditsToChanges(text, edits);
-  const after = fileTextOf(changes.apply(text), oddBreaks.map(changes), disk.eol);
+  const { text: onDisk, oddBreaks } = editorTextOf(disk.content, disk.eol);
+  const changes = textEditsToChanges(onDisk, edits);
+  const after = fileTextOf(changes.apply(onDisk), oddBreaks.map(changes), disk.eol);
   const { contentRevision } = await writer.writeFile(filePath, after, {
     expectedRevision: disk.revision,
     encoding: disk.encoding,
@@ -129,7 +135,7 @@ export async function restoreSnapshot(
   const { text, oddBreaks } = editorTextOf(before, diskBefore.eol);
   for (const { view } of editors) {
     dispatchStep(view, {
-      changes: lineChanges(view.state.doc, text),
+      ...changeInPlaces(view.state, textChanges(view.state.doc, text)),
       effects: setOddBreaks.of(oddBreaks),
       userEvent: 'input.undoRefactoring',
     });

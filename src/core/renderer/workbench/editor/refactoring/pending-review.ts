@@ -141,7 +141,9 @@ export class PendingReview {
     this.#version++;
   }
 
-  takeBaselines({ baselines, refusals, folders }: ReadBaselines): void {
+  /** The plan is the present one, with its places in these texts. */
+  takeBaselines({ baselines, refusals, folders }: ReadBaselines, plan: WorkspaceEditPlan): void {
+    this.#plan = plan;
     this.#baselines = baselines;
     this.#folders = folders;
     const expected = this.#computedBaselines;

@@ -41,7 +41,9 @@ export async function reverseResourceEffect(
     // What the rename replaced lies on disk again before anything moves: its text must not depend on this window.
     const replaced = target && { file: target, path: `${newPath}.${crypto.randomUUID().slice(0, 8)}.restored` };
     if (replaced) await writer.mutateFileResource(creation(replaced.path, replaced.file, null));
-    await run({ kind, path: newPath, newPath: path, expectedRevision: after.revision, expectedTargetRevision: null });
+    // Text that was saved since goes along.
+    const expectedRevision = (await writer.readFileSnapshot(newPath))?.revision ?? after.revision;
+    await run({ kind, path: newPath, newPath: path, expectedRevision, expectedTargetRevision: null });
     if (!replaced) return;
     await writer.mutateFileResource({
       kind,

@@ -3,7 +3,7 @@ import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.
 import { retargetPath } from '#core/shared/files/moved-path.ts';
 import { normalizeEol } from '#core/shared/text/line-endings.ts';
 import { READS_AT_ONCE } from '../find/limits.ts';
-import { currentFileBaseline } from './baselines.ts';
+import { currentFileBaseline, isSavedAs } from './baselines.ts';
 import type { Ask, DiskFile, FileBaseline, TouchedFile, WorkspaceEffect, WorkspaceReviewWriter } from './contract.ts';
 import { canRestore, restoreSnapshot } from './file-edits.ts';
 import { STEPS_PER_NOTICE } from './limits.ts';
@@ -51,7 +51,7 @@ export async function undoWorkspaceEffects(
     });
     if (answer !== 'undo-rest') return { outcome: 'cancelled', remaining: effects };
   }
-  const reversed = await reverseWorkspaceEffects(writer, intact, seen);
+  const reversed = await writer.whileFilesChange(() => reverseWorkspaceEffects(writer, intact, seen));
   const remaining = effects.filter((effect) => !reversed.has(effect));
   return { outcome: remaining.length > 0 ? 'conflict' : 'undone', remaining };
 }
@@ -162,7 +162,8 @@ function expectedEnd(
 
 function isFile(present: FileBaseline | null, left: DiskFile | null, text: string | null): boolean {
   if (!present || !left || text === null) return present === null && left === null;
-  return present.disk.revision === left.revision && present.content === normalizeEol(text, 'lf');
+  const isSame = present.disk.revision === left.revision || isSavedAs(present, left);
+  return isSame && present.content === normalizeEol(text, 'lf');
 }
 
 /** An effect is taken back whole or not at all: what touches a changed file draws its other files in. */

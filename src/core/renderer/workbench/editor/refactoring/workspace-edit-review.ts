@@ -3,9 +3,11 @@ import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
 import { READS_AT_ONCE } from '../find/limits.ts';
 import { currentFileBaseline, initialPathOf, readWorkspaceBaselines } from './baselines.ts';
+import { carriedPlan, editedTexts, type EditedTexts } from './carried-edits.ts';
 import type { ChangedPlaces, ChangeExcerpt } from './change-projection.ts';
 import type {
   EditSource,
+  FileBaseline,
   PlannedChange,
   ReviewOptions,
   ReviewOutcome,
@@ -75,14 +77,19 @@ export class WorkspaceEditReview {
       this.#notify(t('refactorPreview.editDuringApply'), true);
       return 'failed';
     }
+    const texts = editedTexts(plan, options, this.#writer);
+    if (!texts) {
+      this.#notify(t('refactorPreview.typedMeanwhile', { label: options.label }), true);
+      return 'failed';
+    }
     const isOfAgent = options.idePlan !== undefined || options.computedBaselines !== undefined;
-    if (!isOfAgent && !needsReview(plan, options)) return this.#alone(() => this.#applyAtOnce(plan, options));
+    if (!isOfAgent && !needsReview(plan, options)) return this.#alone(() => this.#applyAtOnce(plan, options, texts));
     if (!this.#presenter) {
       this.#notify(t('refactorPreview.presenterUnavailable'), true);
       return 'failed';
     }
     await this.written();
-    return this.#isDisposed ? 'cancelled' : this.#open(plan, options);
+    return this.#isDisposed ? 'cancelled' : this.#open(plan, options, texts);
   }
 
   current(): ReviewView | null {
@@ -284,7 +291,7 @@ export class WorkspaceEditReview {
     }
   }
 
-  async #applyAtOnce(plan: WorkspaceEditPlan, options: ReviewOptions): Promise<ReviewOutcome> {
+  async #applyAtOnce(plan: WorkspaceEditPlan, options: ReviewOptions, texts: EditedTexts): Promise<ReviewOutcome> {
     const deadline = this.#deadlineFor(options.source);
     const isCurrent = (): boolean =>
       !this.#isDisposed && (deadline === undefined || this.#ports.clock.now() < deadline);
@@ -295,11 +302,11 @@ export class WorkspaceEditReview {
       this.#notify(refusal, true);
       return 'failed';
     }
-    const write = { baselines: read.baselines, isCurrent, publishBefore: deadline };
+    const write = { baselines: read.baselines, texts, isCurrent, publishBefore: deadline };
     return this.#edits.write(plan, write, { ...options, source: options.source ?? 'code-action' }, true);
   }
 
-  async #open(plan: WorkspaceEditPlan, options: ReviewOptions): Promise<ReviewOutcome> {
+  async #open(plan: WorkspaceEditPlan, options: ReviewOptions, texts: EditedTexts): Promise<ReviewOutcome> {
     const deadline = this.#deadlineFor(options.source);
     const review = new PendingReview(plan, options, deadline, (path) => this.#writer.comparablePath(path));
     if (this.#pending) this.#finish(this.#pending, 'cancelled');
@@ -309,7 +316,7 @@ export class WorkspaceEditReview {
         ? this.#ports.clock.after(SERVER_REVIEW_DEADLINE_MS, () => this.#expire(review))
         : undefined;
     try {
-      await this.#readBaselines(review);
+      await this.#readBaselines(review, texts);
       if (this.#isCurrent(review)) {
         review.busy = false;
         this.#tell('review');
@@ -334,10 +341,17 @@ export class WorkspaceEditReview {
     this.#finish(review, 'cancelled');
   }
 
-  async #readBaselines(review: PendingReview): Promise<void> {
+  /** What is typed while the files are read moves the edit's places, whose texts are by default those of the call. */
+  async #readBaselines(
+    review: PendingReview,
+    texts = editedTexts(review.plan, review.options, this.#writer),
+  ): Promise<void> {
     const isCurrent = (): boolean => this.#isCurrent(review);
     const read = await readWorkspaceBaselines(this.#writer, review.plan, isCurrent, review.options.baselines);
-    if (read && this.#isCurrent(review)) review.takeBaselines(read);
+    if (!read || !this.#isCurrent(review)) return;
+    const carried = texts && carriedPlan(review.plan, texts, read.baselines, this.#writer);
+    if (!carried) throw new Error(t('refactorPreview.typedMeanwhile', { label: review.label }));
+    review.takeBaselines({ ...read, baselines: carried.baselines }, carried.plan);
   }
 
   #finish(review: PendingReview, outcome: ReviewOutcome): void {
@@ -396,13 +410,15 @@ export class WorkspaceEditReview {
   }
 
   async #applyReview(review: PendingReview): Promise<void> {
-    const { plan, checked, baselines, options } = review;
+    const { plan, checked, options } = review;
+    // What was saved meanwhile has another revision by now.
+    const baselines = new Map(review.baselines);
     review.progress = 0;
     this.#tell('review');
     const wanted = plan.files.flatMap(({ changes }, index) =>
       changes.some(({ id }) => checked.has(id)) ? [index] : [],
     );
-    const refused = await this.#changedFiles(review, wanted);
+    const refused = await this.#changedFiles(review, wanted, baselines);
     if (!this.#isCurrent(review) || review.isStopped) return;
     if (refused.length > 0) {
       const paths = refused.map((index) => plan.files[index]!.filePath);
@@ -430,17 +446,23 @@ export class WorkspaceEditReview {
     this.#finish(review, outcome === 'applied' && refused.length > 0 ? 'conflict' : outcome);
   }
 
-  /** Files that are not what the person reviewed, by their index. */
-  async #changedFiles(review: PendingReview, wanted: readonly number[]): Promise<readonly number[]> {
-    const { plan, baselines } = review;
+  /** Files that are not what the person reviewed, by their index. The others' baselines are renewed. */
+  async #changedFiles(
+    review: PendingReview,
+    wanted: readonly number[],
+    baselines: Map<string, FileBaseline | null>,
+  ): Promise<readonly number[]> {
+    const { plan } = review;
     const writer = this.#writer;
     const changed = await mapWithConcurrency(wanted, READS_AT_ONCE, async (index) => {
       if (!this.#isCurrent(review) || review.isStopped) return [];
       const path = initialPathOf(plan.files[index]!);
-      const seen = baselines.get(writer.comparablePath(path)) ?? null;
+      const key = writer.comparablePath(path);
+      const seen = baselines.get(key) ?? null;
       const present = await currentFileBaseline(writer, path).catch(() => undefined);
       const isFit =
         review.refusalOf(index) === null && present !== undefined && isUnchanged(writer, path, seen, present);
+      if (isFit) baselines.set(key, present);
       return isFit ? [] : [index];
     });
     return changed.flat();

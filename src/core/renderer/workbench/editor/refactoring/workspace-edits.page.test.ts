@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../../../application/tabs/testing.ts';
+import { markText } from '../contract.ts';
 import type { ReviewOptions, ReviewOutcome } from './contract.ts';
 import { openTestEdits, type TestEdits } from './testing.ts';
 
@@ -84,6 +85,46 @@ test('an edit of disk and editors is written after the review, and taken back wh
   // Back at what is on the disk.
   undo(window.sessions.getEditor(window.groups.activeTab!.id)!.view);
   expect(window.texts()).toEqual({ 'b.ts': 'one!' });
+});
+
+test.each([
+  ['above it', 0, 'new\nnew\n', 'applied', 'new\nnew\none\nTWO\n'],
+  ['at its place', 5, '!', 'failed', 'one\nt!wo\n'],
+])('an edit for an earlier text lands where that is now, after typing %s', async (_, at, typed, outcome, result) => {
+  put({ '/p/a.ts': 'one\ntwo\n', '/p/b.ts': 'b' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  const { view } = window.sessions.getEditor(window.groups.activeTab!.id)!;
+  const text = markText(view);
+  const edit = { changes: { '/p/a.ts': [replace(1, 0, 3, 'TWO')] } };
+  // One part is typed before the edit comes, the rest while it is on its way.
+  const half = typed.length / 2;
+  view.dispatch({ changes: { from: at, insert: typed.slice(0, half) } });
+  const atOnce = edits.review.review(edit, { label: 'Fix', source: 'server', madeFor: () => text });
+  view.dispatch({ changes: { from: at, insert: typed.slice(half) } });
+  expect([await atOnce, view.state.doc.toString()]).toEqual([outcome, result]);
+  expect(window.notices).toHaveLength(outcome === 'failed' ? 1 : 0);
+});
+
+test('a reviewed edit for an earlier text shows and changes its place of now', async () => {
+  put({ '/p/a.ts': 'one\ntwo\n', '/p/b.ts': 'b' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  const { view } = window.sessions.getEditor(window.groups.activeTab!.id)!;
+  const text = markText(view);
+  view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  const changes = { '/p/a.ts': [replace(1, 0, 3, 'TWO')], '/p/b.ts': [replace(0, 0, 1, 'B')] };
+  const { outcome } = await open({ changes }, { madeFor: () => text });
+  const { files: planned } = edits.review.current()!;
+  expect(edits.review.excerpt(0, planned[0]!.changes[0]!)).toMatchObject({ line: 3, removed: 'two', inserted: 'TWO' });
+  await edits.review.apply();
+  expect([await outcome, view.state.doc.toString()]).toEqual(['applied', 'new\none\nTWO\n']);
+});
+
+test('an edit for a text that nobody knows any more is refused, with one notice', async () => {
+  put({ '/p/a.ts': 'one' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  const edit = { changes: { '/p/a.ts': [replace(0, 0, 3, 'ONE')] } };
+  expect(await edits.review.review(edit, { label: 'Fix', source: 'server', madeFor: () => null })).toBe('failed');
+  expect([window.texts(), window.notices.length]).toEqual([{ 'a.ts': 'one' }, 1]);
 });
 
 test('nothing newer is written over: the person decides about the rest', async () => {
@@ -205,6 +246,63 @@ test('a folder is renamed and another deleted, with edits of what is in them, an
   await edits.review.undoLatest();
   expect([files(), edits.review.history()]).toEqual([before, []]);
   expect(window.texts()).toEqual({ 'a.ts': 'a' });
+});
+
+const MOVES = {
+  'edited before its move': ['/p/a/util.ts', true],
+  'edited after its move': ['/p/b/util.ts', false],
+  'not edited': [null, true],
+} as const;
+
+test.each(Object.entries(MOVES))('a moved file, %s, comes back also after everything was saved', async (_, moved) => {
+  const [editedAt, isFirst] = moved;
+  put({ '/p/a/util.ts': './x', '/p/main.ts': './a/util' });
+  for (const path of ['/p/main.ts', '/p/a/util.ts']) await window.editorTabs.openFilePath(path);
+  const own = editedAt === null ? [] : [textEdit(editedAt, replace(0, 0, 3, '../a/x'))];
+  const rename = { kind: 'rename', oldUri: '/p/a/util.ts', newUri: '/p/b/util.ts' };
+  const main = textEdit('/p/main.ts', replace(0, 2, 3, 'b'));
+  const { outcome } = await open({ documentChanges: [...(isFirst ? own : []), main, rename, ...(isFirst ? [] : own)] });
+  await edits.review.apply();
+  await window.saves.saveAll();
+  expect(await outcome).toBe('applied');
+  const text = editedAt === null ? './x' : '../a/x';
+  expect(files()).toEqual({ '/p/b/util.ts': text, '/p/main.ts': './b/util' });
+
+  await edits.review.undoLatest();
+  await window.saves.saveAll();
+  expect(files()).toEqual({ '/p/a/util.ts': './x', '/p/main.ts': './a/util' });
+  expect([edits.review.history(), document.querySelector('[role=dialog]')]).toEqual([[], null]);
+});
+
+test('a save and a move of the same file wait for each other', async () => {
+  for (const ticks of Array.from({ length: 24 }, (_, index) => index)) {
+    const [from, to] = [`/p/a/${ticks}.ts`, `/p/b/${ticks}.ts`];
+    put({ [from]: 'a' });
+    const tabId = await window.editorTabs.openFilePath(from);
+    window.sessions.getEditor(tabId)!.view.dispatch({ changes: { from: 1, insert: '!' } });
+    const { outcome } = await open({ documentChanges: [{ kind: 'rename', oldUri: from, newUri: to }] });
+    const applying = edits.review.apply();
+    for (let tick = 0; tick < ticks; tick++) await Promise.resolve();
+    await Promise.all([applying, window.saves.saveAll()]);
+    expect([ticks, await outcome, disk.files.get(to), disk.files.has(from)]).toEqual([ticks, 'applied', 'a!', false]);
+  }
+  expect(window.notices).toEqual([]);
+});
+
+test('a file that saves itself while its edit is reviewed has not changed', async () => {
+  put({ '/p/a.ts': 'a', '/p/b.ts': 'b' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  window.sessions.getEditor(window.groups.activeTab!.id)!.view.dispatch({ changes: { from: 1, insert: '!' } });
+  const { outcome } = await open({
+    changes: { '/p/a.ts': [replace(0, 0, 1, 'A')], '/p/b.ts': [replace(0, 0, 1, 'B')] },
+  });
+  await window.saves.autoSave(window.groups.activeTab!.id);
+  await edits.review.apply();
+  expect([await outcome, files(), window.texts()]).toEqual([
+    'applied',
+    { '/p/a.ts': 'a!', '/p/b.ts': 'B' },
+    { 'a.ts*': 'A!' },
+  ]);
 });
 
 test('a folder moves, a file takes its place, and everything comes back', async () => {

@@ -2,7 +2,8 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { retargetPath } from '#core/shared/files/moved-path.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import { normalizeEol } from '#core/shared/text/line-endings.ts';
-import { initialPathOf, type Baselines } from './baselines.ts';
+import { currentFileBaseline, initialPathOf, type Baselines } from './baselines.ts';
+import type { EditedTexts } from './carried-edits.ts';
 import type {
   DiskFile,
   FileBaseline,
@@ -12,7 +13,7 @@ import type {
   WorkspaceEffect,
   WorkspaceReviewWriter,
 } from './contract.ts';
-import { ChangedFileError, writeFileEdits } from './file-edits.ts';
+import { ChangedFileError, isUnchanged, writeFileEdits } from './file-edits.ts';
 import { mutateFile } from './resource-effects.ts';
 import { applyTextEditsToText } from './text-edits.ts';
 import { isWithin } from './touched-paths.ts';
@@ -21,6 +22,8 @@ import { moveFolder, removeEntry } from './whole-entries.ts';
 export interface WriteOptions {
   /** What the person saw. Nothing else is ever replaced. */
   readonly baselines: Baselines;
+  /** Edits of these texts are carried over what was typed since. */
+  readonly texts?: EditedTexts | undefined;
   /** The changes to make; all without it. */
   readonly checked?: ReadonlySet<string> | undefined;
   /** Files that stay as they are, by their index. */
@@ -49,7 +52,7 @@ export async function writeWorkspaceEdit(
   plan: WorkspaceEditPlan,
   options: WriteOptions,
 ): Promise<WrittenEdit> {
-  return new EditWrite(writer, plan, options).run();
+  return writer.whileFilesChange(() => new EditWrite(writer, plan, options).run());
 }
 
 class EditWrite {
@@ -122,7 +125,9 @@ class EditWrite {
     const baseline = this.#at(filePath);
     if (!baseline) throw new ChangedFileError();
     const edits = this.#editsOf(file);
-    const snapshot = await writeFileEdits(this.#writer, { filePath, edits, baseline }, this.#options.publishBefore);
+    const { texts, publishBefore } = this.#options;
+    const text = texts?.get(this.#writer.comparablePath(initialPathOf(file)));
+    const snapshot = await writeFileEdits(this.#writer, { filePath, edits, baseline, text }, publishBefore);
     this.#effects.push({ kind: 'text', file: snapshot });
     const { after, diskAfter } = snapshot;
     const isOnDisk = diskAfter.revision !== baseline.disk.revision;
@@ -134,6 +139,7 @@ class EditWrite {
 
   async #operate(index: number, file: PlannedFile, operation: ResourceOperation): Promise<void> {
     const { kind, path, newPath = path, overwrite, ignoreIfExists, ignoreIfNotExists } = operation;
+    await this.#takeSaved(path);
     const source = this.#at(path)?.disk ?? null;
     if (kind !== 'create' && (await this.#isWhole(operation, source))) return this.#operateWhole(operation);
     if (kind === 'delete') {
@@ -202,6 +208,14 @@ class EditWrite {
     this.#effects.push(effect);
     const { after } = effect;
     this.#put(place, after && { content: shown ?? normalizeEol(after.content, 'lf'), disk: after });
+  }
+
+  /** A file in an editor may have been saved since its baseline was read. */
+  async #takeSaved(path: string): Promise<void> {
+    const seen = this.#at(path);
+    if (!seen || this.#writer.editorsForPath(path).length === 0) return;
+    const present = await currentFileBaseline(this.#writer, path);
+    if (isUnchanged(this.#writer, path, seen, present)) this.#put(path, present);
   }
 
   #at(path: string): FileBaseline | null {

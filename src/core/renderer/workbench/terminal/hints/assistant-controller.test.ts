@@ -65,12 +65,16 @@ function setUp(changed: Partial<SettingsSnapshot> = {}) {
   return { controller, call, confirmAgentRun, provide, askEverything, lastText: () => shown.at(-1)?.text };
 }
 
-it.each([true, false])('sends no secret, and output and folder only if allowed: %s', async (terminalAiSendsOutput) => {
-  const { call, askEverything } = setUp({ terminalAiSendsOutput });
+it.each([
+  [true, 'ask'],
+  [true, 'never'],
+  [false, 'always'],
+] as const)('sends no secret, and output and folder only if allowed: %s, %s', async (terminalAiSendsOutput, choice) => {
+  const { call, askEverything } = setUp({ terminalAiSendsOutput, 'ai.runtimeContext': choice });
   const sent = await askEverything();
   expect(call).toHaveBeenCalledTimes(4);
   expect(sent).not.toContain(SECRET);
-  expect(/refused|\/work|bash|linux/.test(sent)).toBe(terminalAiSendsOutput);
+  expect(/refused|\/work|bash|linux/.test(sent)).toBe(terminalAiSendsOutput && choice !== 'never');
 });
 
 it.each([{ terminalAi: 'off' }, { terminalHistoryMode: 'session' }] as const)(

@@ -118,7 +118,7 @@ export class TerminalAssistantController {
     const selection = this.#assistant('explain');
     if (!selection || !this.availability(block).explain) return;
     const request = this.#beginRequest(selection, 'explain');
-    const { failure, redactions } = this.#failureOf(block, this.#ports.settings().terminalAiSendsOutput);
+    const { failure, redactions } = this.#failureOf(block, this.#sendsOutput);
     this.#say(t('terminal.hintAsking'), { pending: true });
     const outcome = await this.#answerTo(request, (signal) => selection.assistant.explainFailure?.(failure, signal));
     if (!outcome) return;
@@ -128,7 +128,7 @@ export class TerminalAssistantController {
   /** Asks for the command that some words describe. */
   async askIntent(words: string): Promise<void> {
     const { settings, trusted, cwd, shell, platform } = this.#ports;
-    const { terminalHistoryMode, terminalAi, terminalAiSendsOutput } = settings();
+    const { terminalHistoryMode, terminalAi } = settings();
     if (terminalHistoryMode !== 'persist') return this.#say(t('terminal.hintAiPrivate'));
     if (!trusted()) return this.#say(t('terminal.hintAiNeedsControl'));
     const selection = terminalAi === 'off' ? undefined : this.#assistant('intent');
@@ -137,7 +137,7 @@ export class TerminalAssistantController {
     const text = redacted.text.slice(0, TERMINAL_POLICY.assistant.intentChars);
     if (text === '') return;
     const request = this.#beginRequest(selection, 'intent');
-    const intent = terminalAiSendsOutput
+    const intent = this.#sendsOutput
       ? { text, cwd: cwd(), shell: shell(), platform: platform() }
       : { text, cwd: '', shell: '', platform: '' };
     this.#say(t('terminal.hintAsking'), { pending: true });
@@ -153,7 +153,7 @@ export class TerminalAssistantController {
     const { pluginId, providerGeneration, assistant } = selection;
     const profile = sanitizeTerminalAgentRunProfile(assistant.handOffProfile);
     if (!profile || !assistant.handOff) return this.#say(t('terminal.hintAgentGone'));
-    const sendsOutput = this.#ports.settings().terminalAiSendsOutput;
+    const sendsOutput = this.#sendsOutput;
     const place = { locationHandle: location.handle, locationGeneration: location.generation };
     const run = { pluginId, providerGeneration, profile, ...place, sendsOutput };
     const request = this.#beginRequest(selection, 'handOff');
@@ -161,7 +161,7 @@ export class TerminalAssistantController {
     if (this.#request !== request) return;
     if (!isAllowed || !this.availability(block).handOff) return this.cancel();
 
-    const { failure, redactions } = this.#failureOf(block, sendsOutput && this.#ports.settings().terminalAiSendsOutput);
+    const { failure, redactions } = this.#failureOf(block, sendsOutput && this.#sendsOutput);
     const plan = buildTerminalAgentRunPlan({ ...run, command: failure.command, cwd: failure.cwd });
     this.#say(t('terminal.hintAgentWorking', { agent: profile.title }), { pending: true });
     const outcome = await this.#complete(request, (signal) =>
@@ -182,7 +182,7 @@ export class TerminalAssistantController {
       return this.#say(t('terminal.hintAgentGone'));
     }
     // The person may have stopped sharing output since.
-    const failure = this.#ports.settings().terminalAiSendsOutput
+    const failure = this.#sendsOutput
       ? before.failure
       : buildFailureRequest({ ...before.failure, includeOutput: false }).failure;
     const followUp = sanitizeTerminalFollowUp({ failure, history: before.turns, question });
@@ -205,6 +205,12 @@ export class TerminalAssistantController {
   dispose(): void {
     this.cancel();
     this.#unsubscribe?.();
+  }
+
+  /** Output is what programs show, which a project may keep from every agent. */
+  get #sendsOutput(): boolean {
+    const { terminalAiSendsOutput, 'ai.runtimeContext': runtimeContext } = this.#ports.settings();
+    return terminalAiSendsOutput && runtimeContext !== 'never';
   }
 
   #blockedBy(): Availability['blockedBy'] {

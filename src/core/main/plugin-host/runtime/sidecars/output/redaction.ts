@@ -1,6 +1,7 @@
 /** Keeps what a process was given in secret out of what it prints, also when that comes in several writes. */
 import { REDACTED } from '#contracts/shared/boundary/index.ts';
 import { PLUGIN_SECRET_SINK_LIMITS } from '../../../../platform/process/limits.ts';
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import { MAX_REMEMBERED_SECRETS } from '../limits.ts';
 
 export type OutputStream = 'stdout' | 'stderr';
@@ -83,9 +84,9 @@ export class ServiceRedactionSet {
 }
 
 function spellingsOf(secret: string): string[] {
-  const plain = secret.trim();
-  if (Buffer.byteLength(plain) < PLUGIN_SECRET_SINK_LIMITS.minMatchBytes) return [];
-  return [...new Set([plain, JSON.stringify(plain).slice(1, -1), encodeURIComponent(plain.toWellFormed())])];
+  return secretForms(secret.trim()).filter(
+    (form) => Buffer.byteLength(form) >= PLUGIN_SECRET_SINK_LIMITS.minMatchBytes,
+  );
 }
 
 const bound = new Map<string, { patterns: ServiceRedactionSet; held: Record<OutputStream, string> }>();

@@ -251,7 +251,8 @@ test('a notebook server is bound with its token until that changes', async () =>
     headers: { accept: 'application/json', authorization: `Bearer ${SECRET}` },
   });
   remote.assertCurrent(actor);
-  expect(() => remote.guard(`a ${SECRET}`)).toThrow('secret_echo_detected');
+  const header = `Basic ${Buffer.from(`me:${SECRET}`).toString('base64')}`;
+  for (const said of [SECRET, header]) expect(() => remote.guard(`a ${said}`)).toThrow('secret_echo_detected');
   await secrets.applyMany({ ...actor, senderId: 1 }, [
     { slotId: 'token', selector: {}, expected: secret, value: { text: 'another' } },
   ]);

@@ -4,8 +4,8 @@ import {
   publishNativeOutput,
   publishSignedNativeOutput,
   resolveNativeEntityBindings,
-  type OutputReservation,
 } from '../../bridges/native-output.ts';
+import type { OutputReservation } from '../../bridges/protected-texts.ts';
 import type { ProcessPayload } from '../../bridges/sidecar-calls.ts';
 import { portOf, type BrokerCall, type BrokerHandlers } from '../contract.ts';
 

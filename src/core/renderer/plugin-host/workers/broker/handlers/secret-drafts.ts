@@ -1,4 +1,5 @@
 import { captureSecretDraftResponse, fillSecretDraft } from '#contracts/plugin-api/secrets/draft-test.ts';
+import { secretForms } from '#contracts/shared/boundary/secret-forms.ts';
 import { draftText } from '../../bridges/draft-bindings.ts';
 import { holdDraft, secretCallPorts } from '../../bridges/secret-call-ports.ts';
 import { askThroughHost, type BrokerHandlers } from '../contract.ts';
@@ -49,7 +50,10 @@ export const secretDrafts: BrokerHandlers = {
     const ports = secretCallPorts(host, principal, invocation);
     const secret = draftText(ports, draft);
     const { status, ok, body, error } = await api.httpRequest(fillSecretDraft(request, secret), principal);
-    if (error !== undefined) return { status, ok, error: error.replaceAll(secret, '') };
+    if (error !== undefined) {
+      const bare = secretForms(secret).reduce((text, form) => text.replaceAll(form, ''), error);
+      return { status, ok, error: bare };
+    }
     if (!declaration) return { status, ok };
     return { status, ok, capture: captureSecretDraftResponse(body, declaration, secret) };
   },

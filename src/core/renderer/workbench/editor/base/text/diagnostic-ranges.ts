@@ -6,6 +6,8 @@ export type DiagnosticSeverity = 'error' | 'warning' | 'info' | 'hint';
 export interface DiagnosticRanges {
   /** The worst severity in a span; strictly, only of diagnostics that share text with it. */
   severity(from: number, to: number, strict: boolean): DiagnosticSeverity | null;
+  /** Where a diagnostic begins now; undefined for one that is not there, or not any more. */
+  placeOf(diagnostic: object): number | undefined;
 }
 
 /** Where language features put an editor's diagnostics; null without any. */

@@ -6,7 +6,7 @@ import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import type { EditorHandle } from '../../contract.ts';
 import { openTestEditor } from '../../testing.ts';
 import { readFileContent } from './file-content.ts';
-import { lineChanges } from './text-changes.ts';
+import { textChanges } from './text-changes.ts';
 
 failOnLeaks();
 
@@ -76,7 +76,9 @@ it('line by line, any text becomes any other', () => {
     Array.from({ length: (seed % 6) + 1 }, (_, index) => letters[(seed * 7 + index * (seed % 5)) % letters.length]!);
   for (let seed = 0; seed < 400; seed++) {
     const [before, after] = [random(seed), random((seed * 31) % 397)].map((lines) => Text.of(lines));
-    const changes = ChangeSet.of(lineChanges(before!, after!), before!.length, '\n');
-    expect(changes.apply(before!).toString()).toBe(after!.toString());
+    for (const keepsBreaks of [false, true]) {
+      const changes = ChangeSet.of(textChanges(before!, after!, keepsBreaks), before!.length, '\n');
+      expect(changes.apply(before!).toString()).toBe(after!.toString());
+    }
   }
 });

@@ -1,62 +1,68 @@
-import type { Text } from '@codemirror/state';
-import { diffLines } from '#contracts/shared/diff/line-diff.ts';
+import { EditorSelection, type ChangeSet, type EditorState, type Text } from '@codemirror/state';
 import { documentEdit, type DocumentEdit } from '#core/shared/lsp/document-edit.ts';
-import { LINE_CHANGES_UNITS } from '../limits.ts';
+import { ChangeSearch, type TextChange } from './change-search.ts';
+import { oddBreaksOf } from './line-breaks.ts';
 import { sharedEnds } from './shared-length.ts';
 
-export interface Replacement {
-  readonly from: number;
-  readonly to: number;
-  readonly insert: string | Text;
-}
-
-interface LineBlock extends Replacement {
-  readonly insert: string;
-}
+/** The marks of an editor are moved over each change: more of them would hold the window. */
+const MAX_CHANGES_AT_ONCE = 2000;
 
 /**
- * What turns one text into another line by line, so that everything tied to lines that stay is kept. Only very long
- * texts are compared as `smallestChange` does.
+ * What turns one text into another, in order and as little as can be found in a moment: carets, folds, marks and undo
+ * steps stay at the text around them. With `keepsBreaks` a line that stays keeps its own line break.
  */
-export function lineChanges(before: Text, after: Text): readonly Replacement[] {
-  if (before.length + after.length > LINE_CHANGES_UNITS) return [smallestChange(before, after)];
-  const changes: Replacement[] = [];
-  /** Whole lines with their breaks; the last line of a text is taken to have one too. */
-  let block: LineBlock | undefined;
-  let at = 0;
-  const finishBlock = (): void => {
-    if (block) changes.push(withinText(block, before.length));
-    block = undefined;
+export function textChanges(before: Text, after: Text, keepsBreaks = false): readonly TextChange[] {
+  if (before.eq(after)) return [];
+  const head = commonLength(before, after, 1);
+  const tail = Math.min(commonLength(before, after, -1), before.length - head, after.length - head);
+  const { from } = before.lineAt(head);
+  // With one more line, which both texts have, none that comes or goes is the last.
+  const to = tail === 0 ? before.length : before.lineAt(before.length - tail + 1).to;
+  const end = after.length - (before.length - to);
+  return new ChangeSearch(linesOf(before, from, to), linesOf(after, from, end), from, keepsBreaks).changes;
+}
+
+function linesOf(text: Text, from: number, to: number): readonly string[] {
+  return from === to ? [''] : text.slice(from, to).toJSON();
+}
+
+/** Changes of others for an editor's text, each as little as it can be: many tools answer the whole text anew. */
+export function finerChanges(state: EditorState, changes: readonly TextChange[]): readonly TextChange[] {
+  const { doc } = state;
+  return changes.flatMap((change) => {
+    const { from, to, insert } = change;
+    if (doc.lineAt(from).to >= to) return change;
+    const finer = textChanges(doc.slice(from, to), state.toText(insert), oddBreaksOf(state).size > 0);
+    return finer.map((each) => ({ from: from + each.from, to: from + each.to, insert: each.insert }));
+  });
+}
+
+/** The part of a transaction that makes such changes, however many they are, and keeps each caret at its text. */
+export function changeInPlaces(
+  state: EditorState,
+  changes: readonly TextChange[],
+): { readonly changes: ChangeSet; readonly selection: EditorSelection } {
+  const { doc, selection } = state;
+  const all = state.changes(changes);
+  const ranges = selection.ranges.map((range) =>
+    // What comes before the first line moves the caret there like any other.
+    range.to === 0 && doc.length > 0 ? EditorSelection.cursor(all.mapPos(0, 1)) : range.map(all),
+  );
+  return {
+    changes: changes.length > MAX_CHANGES_AT_ONCE ? state.changes(fewerChanges(doc, changes)) : all,
+    selection: EditorSelection.create(ranges, selection.mainIndex),
   };
-  for (const { leftLine, rightLine } of diffLines(before.toString(), after.toString())) {
-    const left = leftLine === null ? undefined : before.line(leftLine);
-    const right = rightLine === null ? undefined : after.line(rightLine);
-    if (left && right) {
-      finishBlock();
-      if (left.text !== right.text) changes.push({ from: left.from, to: left.to, insert: right.text });
-    } else {
-      const { from, to, insert } = block ?? { from: at, to: at, insert: '' };
-      block = { from, to: left ? left.to + 1 : to, insert: right ? `${insert}${right.text}\n` : insert };
-    }
-    if (left) at = left.to + 1;
-  }
-  finishBlock();
-  return changes;
 }
 
-/** The break after the last line isn't there: the one before it goes or comes in its place. */
-function withinText({ from, to, insert }: LineBlock, length: number): Replacement {
-  if (to <= length) return { from, to, insert };
-  return from === 0
-    ? { from, to: length, insert: insert.slice(0, -1) }
-    : { from: from - 1, to: length, insert: `\n${insert}`.slice(0, -1) };
-}
-
-/** The changed lines between two texts as one change, so that folds, marks and earlier undo steps outside them survive. */
-export function smallestChange(before: Text, after: Text): Replacement {
-  const from = commonLength(before, after, 1);
-  const tail = Math.min(commonLength(before, after, -1), before.length - from, after.length - from);
-  return { from, to: before.length - tail, insert: after.slice(from, after.length - tail) };
+function fewerChanges(doc: Text, changes: readonly TextChange[]): readonly TextChange[] {
+  const size = Math.ceil(changes.length / MAX_CHANGES_AT_ONCE);
+  return Array.from({ length: Math.ceil(changes.length / size) }, (_, group) => {
+    const joined = changes.slice(group * size, (group + 1) * size);
+    const pieces = joined.map(
+      ({ from, insert }, index) => doc.sliceString(joined[index - 1]?.to ?? from, from) + insert,
+    );
+    return { from: joined[0]!.from, to: joined.at(-1)!.to, insert: pieces.join('') };
+  });
 }
 
 /** The length of the whole lines that two texts share at their start, or at their end for direction -1. */

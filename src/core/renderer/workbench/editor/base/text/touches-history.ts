@@ -1,25 +1,25 @@
 import { history, historyField, redo, undo } from '@codemirror/commands';
-import { type ChangeSet, EditorState, type Transaction } from '@codemirror/state';
+import { ChangeSet, EditorState, type ChangeDesc, type Transaction } from '@codemirror/state';
 
 /** Whether any step that can be undone or redone changes the same places of the text. */
-export function touchesHistory(state: EditorState, changes: ChangeSet): boolean {
+export function touchesHistory(state: EditorState, changes: ChangeDesc): boolean {
   // Without the editor's other extensions, which would follow each step.
   const bare = EditorState.create({
     doc: state.doc,
     extensions: [historyField.init(() => state.field(historyField)), history()],
   });
   return [undo, redo].some((command) => {
-    const places: Array<{ from: number; to: number }> = [];
-    changes.iterChangedRanges((from, to) => places.push({ from, to }));
     let step: Transaction | undefined;
     const dispatch = (transaction: Transaction): void => void (step = transaction);
-    for (let now = bare; command({ state: now, dispatch }); now = step!.state) {
-      for (const place of places) {
-        if (step!.changes.touchesRange(place.from, place.to) !== false) return true;
-        place.from = step!.changes.mapPos(place.from, -1);
-        place.to = step!.changes.mapPos(place.to, 1);
-      }
+    let toStep = ChangeSet.empty(state.doc.length).desc;
+    let isTouched = false;
+    for (let now = bare; !isTouched && command({ state: now, dispatch }); now = step!.state) {
+      const toNow = toStep.invertedDesc;
+      step!.changes.iterChangedRanges((from, to) => {
+        isTouched ||= changes.touchesRange(toNow.mapPos(from, -1), toNow.mapPos(to, 1)) !== false;
+      });
+      toStep = toStep.composeDesc(step!.changes.desc);
     }
-    return false;
+    return isTouched;
   });
 }

@@ -8,6 +8,7 @@ import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-p
 import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
 import { positionAtOffset } from '../../base/text/positions.ts';
+import { changeInPlaces, finerChanges } from '../../base/text/text-changes.ts';
 import type { CodeContext, CodeFormatting, FormatOptions, LanguageRequester } from '../../code/contract.ts';
 import {
   DocumentFormattingWorkflow,
@@ -17,7 +18,10 @@ import {
   STALE,
 } from './formatting-workflow.ts';
 
-type Ports = Pick<CodeContext, 'host' | 'resolve' | 'workspaceFolders' | 'settings' | 'languageServers' | 'notify'>;
+type Ports = Pick<
+  CodeContext,
+  'host' | 'resolve' | 'workspaceFolders' | 'settings' | 'languageServers' | 'notify' | 'projectCodeAction'
+>;
 
 interface WorkspaceDocument {
   readonly workspaceRoot: string;
@@ -34,6 +38,8 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
   #providerGeneration = 0;
   #highestGeneration = 0;
   #formatRevision = 0;
+  /** Whether the person was told what runs only with their permission. */
+  #hasAsked = false;
 
   constructor(ports: Ports, requests: Pick<LanguageRequester, 'documentContext' | 'outcome'>) {
     this.#ports = ports;
@@ -51,7 +57,13 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
       if (!silent) this.#ports.notify(message, isError);
     };
     const fail = (failure: Pick<FormatFailure, 'reason' | 'file'>): false => {
-      tell(t('language.formatFailed', { reason: describe(failure) }), true);
+      const message = t('language.formatFailed', { reason: describe(failure) });
+      if (failure.reason !== 'project-code') tell(message, true);
+      // Otherwise a person who saves would never hear why nothing is formatted; but not at each save.
+      else if (!silent || !this.#hasAsked) {
+        this.#hasAsked = true;
+        this.#ports.notify(message, true, this.#ports.projectCodeAction());
+      }
       return false;
     };
     if (state.readOnly) return fail({ reason: 'read-only' });
@@ -84,13 +96,20 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     const outcome = await this.#workflow.run(snapshot, provider);
     if (!isCurrent()) return false;
     if (!outcome.ok) return outcome.code === 'format_document_stale' ? false : fail(outcome);
-    const { changes } = outcome;
-    if (changes.length > 0) view.dispatch({ changes, userEvent: 'format', annotations: isolateHistory.of('full') });
+    const changes = finerChanges(state, outcome.changes);
+    if (changes.length > 0) {
+      view.dispatch({
+        ...changeInPlaces(view.state, changes),
+        userEvent: 'format',
+        annotations: isolateHistory.of('full'),
+      });
+    }
     tell(t(changes.length > 0 ? 'language.formatted' : 'language.formatNoChanges'));
     return changes.length > 0;
   }
 
   reset(): void {
+    this.#hasAsked = false;
     this.#providerGeneration = ++this.#highestGeneration;
     this.#generations.clear();
   }

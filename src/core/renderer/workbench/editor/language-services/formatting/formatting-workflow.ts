@@ -1,8 +1,5 @@
-import { Text } from '@codemirror/state';
 import type { FormatApplicability, FormatFailureCode } from '#contracts/shared/developer/quality.ts';
-import { documentEdit } from '#core/shared/lsp/document-edit.ts';
-import { lineChanges, type Replacement } from '../../base/text/text-changes.ts';
-import { withLineFeeds } from '../text-edit-changes.ts';
+import { type EditorChange, withLineFeeds } from '../text-edit-changes.ts';
 import { normalizeEdits } from './normalize-edits.ts';
 
 export interface FormatSnapshot {
@@ -27,7 +24,7 @@ export type FormatResult =
 export type FormatProvider = (snapshot: FormatSnapshot) => Promise<FormatResult>;
 
 export type FormatOutcome =
-  | { readonly ok: true; readonly changes: readonly Replacement[] }
+  | { readonly ok: true; readonly changes: readonly EditorChange[] }
   | ({ readonly ok: false } & FormatFailure);
 
 export const STALE: FormatFailure = { code: 'format_document_stale', reason: 'cancelled' };
@@ -55,7 +52,8 @@ export class DocumentFormattingWorkflow {
     this.#newest.delete(documentId);
     if (result.kind === 'failure') return { ok: false, ...result };
     if (result.kind === 'none') return { ok: true, changes: [] };
-    if (result.kind === 'text') return { ok: true, changes: changesTo(text, withLineFeeds(result.text)) };
+    if (result.kind === 'text')
+      return { ok: true, changes: [{ from: 0, to: text.length, insert: withLineFeeds(result.text) }] };
     const edits = normalizeEdits(result.edits, text);
     return edits.ok ? edits : { ...edits, code: 'format_edits_invalid' };
   }
@@ -65,13 +63,4 @@ export class DocumentFormattingWorkflow {
     if (documentId === undefined) this.#newest.clear();
     else this.#newest.delete(documentId);
   }
-}
-
-/** As small as they come cheaply, so that the cursor, folds and breakpoints keep their places. */
-function changesTo(before: string, after: string): readonly Replacement[] {
-  if (before === after) return [];
-  return lineChanges(Text.of(before.split('\n')), Text.of(after.split('\n'))).map(({ from, to, insert }) => {
-    const { start, end, text } = documentEdit(before.slice(from, to), insert.toString());
-    return { from: from + start, to: from + end, insert: text };
-  });
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { QualityFormatAnswer } from '#contracts/shared/developer/quality.ts';
+import { formatFailure, type QualityFormatAnswer } from '#contracts/shared/developer/quality.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
 import { openTestCode } from '../../code/testing.ts';
 import { normalizeEdits } from './normalize-edits.ts';
@@ -58,4 +58,20 @@ test('Prettier’s answer keeps the cursor, and is dropped after typing or a res
   meanwhile = () => view.dispatch({ selection: { anchor: ' let  na'.length } });
   expect(await languageFeatures.formatDocument(tabId)).toBe(true);
   expect([view.state.doc.toString(), view.state.selection.main.head]).toEqual(['let name = 1\n', 'let na'.length]);
+});
+
+test('what waits for the permission to run the project’s code is told once to whoever saves, and at each command', async () => {
+  const { open, host, languageFeatures, notices } = await openTestCode();
+  const { tabId } = open('/w/a.ts', 'a');
+  const file = '.prettierrc.js';
+  Object.assign(host.api, {
+    devQualityFacts: async () => ({ applicability: 'applicable' }),
+    devQualityFormat: async () => ({ ...formatFailure('project-code'), file }),
+  });
+  const message = 'Could not format: it would run code of this project (.prettierrc.js)';
+  const { formatting } = languageFeatures;
+  for (let save = 0; save < 2; save++) expect(await formatting.formatDocument(tabId, { silent: true })).toBe(false);
+  expect(notices).toEqual([message]);
+  await formatting.formatDocument(tabId);
+  expect(notices).toEqual([message, message]);
 });

@@ -1,7 +1,6 @@
 import { Annotation, ChangeSet, StateEffect, Transaction, type Text } from '@codemirror/state';
 import { EditorView, type ViewUpdate } from '@codemirror/view';
-import { documentEdit } from '#core/shared/lsp/document-edit.ts';
-import { lineChanges } from '../../base/text/text-changes.ts';
+import { textChanges } from '../../base/text/text-changes.ts';
 import type { EditorHandle } from '../../contract.ts';
 import type { PeekDocuments } from './peek-documents.ts';
 
@@ -22,13 +21,8 @@ export function observeDocument(view: EditorView, listener: (update: ViewUpdate)
   return () => void listeners.delete(listener);
 }
 
-/** As small as it can be told, so that an edit of the same line elsewhere keeps its place. */
 function changesBetween(before: Text, after: Text): ChangeSet {
-  const changes = lineChanges(before, after).map(({ from, to, insert }) => {
-    const { start, end, text } = documentEdit(before.sliceString(from, to), insert.toString());
-    return { from: from + start, to: from + end, insert: text };
-  });
-  return ChangeSet.of(changes, before.length, '\n');
+  return ChangeSet.of(textChanges(before, after, true), before.length, '\n');
 }
 
 export interface PreviewLinkPorts {

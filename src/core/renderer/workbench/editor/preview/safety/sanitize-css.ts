@@ -10,6 +10,9 @@ export const ACTIVE_CSS = /expression\s*\(|(?:java|vb)script\s*:|@import|-moz-bi
 /** A reference to anything outside the drawing. */
 export const EXTERNAL_CSS_URL = /url\((?!\s*(["']?)#[a-z_][\w:.-]*\1\s*\))|(?:image(?:-set)?|src)\(\s*["']/i;
 
+/** Inside a shadow root it asks for the attributes of whatever stands around the drawing. */
+const OUTSIDE = /:host/i;
+
 /** Style rules or declarations that are safe to keep; an empty text when they hide what they do. */
 export function sanitizeCss(value: string | null | undefined): string {
   const kept = (value ?? '')
@@ -17,7 +20,7 @@ export function sanitizeCss(value: string | null | undefined): string {
     .replace(URL_REFERENCE, (reference) => (LOCAL_REFERENCE.test(reference) ? reference : 'none'))
     .replace(SCRIPT_CALL, '');
   const readable = withoutCssEscapes(kept.replace(COMMENT, ''));
-  return ACTIVE_CSS.test(readable) || EXTERNAL_CSS_URL.test(readable) ? '' : kept;
+  return [ACTIVE_CSS, EXTERNAL_CSS_URL, OUTSIDE].some((pattern) => pattern.test(readable)) ? '' : kept;
 }
 
 /** The text that the browser reads where CSS escapes characters. */

@@ -63,6 +63,7 @@ it.each([
   ['fill: u\\72l(https://x.test)', ''],
   ['fill: u/**/rl(https://x.test)', ''],
   ['fill: url(https://x.test', ''],
+  [':h\\6fst-context([title^="a"]) rect { width: 9px }', ''],
   ['width: expression(1); color: red', 'width: ; color: red'],
   ['content: "\\110000 \\0 "', 'content: "\\110000 \\0 "'],
   [null, ''],
