@@ -58,10 +58,7 @@ export class EditorLanguageController {
     const extensions = { props: [quietMarkdown] };
     const support = markdown({ base: markdownLanguage, codeLanguages: languages, extensions });
     boundGrammar(support.language);
-    return [
-      support,
-      markdownLanguage.data.of({ autocomplete: completeFenceLanguage(languages) }),
-    ];
+    return [support, markdownLanguage.data.of({ autocomplete: completeFenceLanguage(languages) })];
   }
 
   async #loadForFile(fileName: string, isCurrent: () => boolean): Promise<Extension> {

@@ -115,7 +115,7 @@ export function boundMarkdown(language: { parser: Language['parser'] }): void {
   parser.parseInline = (text, offset) => {
     if (text.length <= MARKDOWN_INLINE_UNITS) return parseInline(text, offset);
     const elements = [];
-    for (let from = 0; from < text.length; ) {
+    for (let from = 0; from < text.length;) {
       const limit = from + MARKDOWN_INLINE_UNITS;
       const lineEnd = text.lastIndexOf('\n', limit);
       const to = lineEnd > from && limit < text.length ? lineEnd : limit;
