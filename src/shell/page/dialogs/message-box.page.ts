@@ -42,7 +42,7 @@ document.body.append(
 document.body.tabIndex = -1;
 document.body.focus();
 
-let calmFrom = CALM_MS;
+let calmFrom = performance.now() + CALM_MS;
 addEventListener(
   'keydown',
   (event) => {

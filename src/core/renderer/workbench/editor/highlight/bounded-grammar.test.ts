@@ -45,7 +45,14 @@ test('what is nested without an end, and a string without an end, are cut', asyn
   const deep = language.parser.parse('-'.repeat(20_000));
   let depth = 0;
   let deepest = 0;
-  deep.iterate({ enter: () => void (deepest = Math.max(deepest, ++depth)), leave: () => void depth-- });
+  deep.iterate({
+    enter() {
+      deepest = Math.max(deepest, ++depth);
+    },
+    leave() {
+      depth--;
+    },
+  });
   expect([deep.length, deepest < 2_000]).toEqual([20_000, true]);
   const long = language.parser.parse(`"${'a'.repeat(1_000_000)}"`);
   expect(long.resolve(150_000, 1).name).not.toBe('String');
