@@ -8,6 +8,7 @@ describe('hidden pages', async () => {
 });
 describe('child views', async () => {
   await import('./views/child-view.part.test.ts');
+  await import('./views/view-logins.part.test.ts');
 });
 describe('the decoder of plugins’ files', async () => {
   await import('#core/main/plugin-host/runtime/decoder/decoder.part.test.ts');

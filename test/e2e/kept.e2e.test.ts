@@ -165,6 +165,9 @@ test('documents are opened, edited and saved, and unsaved text survives a crash'
   await application.page.getByText('written typed one').waitFor();
   await editing.tab('a.txt: changed on disk, unsaved').waitFor();
   expect(await application.page.locator('.editor-group').count()).toBe(2);
+  // The caret stands where the last words ended.
+  await editing.type(' goes on');
+  await application.page.getByText('a note goes on').waitFor();
   await application.takePicture('session-restored');
 });
 

@@ -46,7 +46,7 @@ const running = startOnce(async () => {
   });
 });
 
-/** What the browser wanted from other machines: for itself, and for pages. */
+/** What the browser wanted from other machines, for itself and for pages. Nobody is asked for a name below "invalid". */
 function requestsIn(log: string) {
   const all = readFileSync(log, 'utf8')
     .split('\n')

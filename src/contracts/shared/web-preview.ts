@@ -48,7 +48,10 @@ export function isWebPreviewLoopback({ hostname }: URL): boolean {
 
 export type WebPreviewCommand =
   | { readonly type: 'navigate'; readonly url: string }
-  | { readonly type: 'reload' | 'back' | 'forward' };
+  | { readonly type: 'reload' | 'back' | 'forward' }
+  /** Answers the login that the snapshot names: for its origin, while the tab is there. */
+  | { readonly type: 'sign-in'; readonly origin: string; readonly name: string; readonly password: string }
+  | { readonly type: 'decline-login'; readonly origin: string };
 
 /** An element is named by a point of the page's viewport. */
 export type WebPreviewCapture =
@@ -73,6 +76,8 @@ export interface WebPreviewSnapshot {
   readonly status: 'loading' | 'ready' | 'failed' | 'closed';
   /** While a navigation stands refused. */
   readonly blockedUrl?: string;
+  /** While a server waits for a login; `isRefused`: it has not taken the last one. */
+  readonly login?: { readonly origin: string; readonly isRefused: boolean };
 }
 
 /** A capture, as a person reviews it before it goes to an agent. */
@@ -95,11 +100,14 @@ export interface SealedWebPreviewContent extends Pick<WebPreviewContext, 'kind' 
 
 /** Wider than an address may be: one that is too long is told so by its own code. */
 export const webPreviewAddress = text({ max: 16 * WEB_PREVIEW_LIMITS.urlBytes });
+const loginPart = text({ max: 1024 });
 const dimension = wholeNumber({ min: 0, max: WEB_PREVIEW_LIMITS.viewportDimension });
 
 export const webPreviewCommand: Check<WebPreviewCommand> = either(
   record({ type: oneOf('navigate'), url: webPreviewAddress }),
   record({ type: oneOf('reload', 'back', 'forward') }),
+  record({ type: oneOf('sign-in'), origin: webPreviewAddress, name: loginPart, password: loginPart }),
+  record({ type: oneOf('decline-login'), origin: webPreviewAddress }),
 );
 export const webPreviewCapture: Check<WebPreviewCapture> = either(
   record({ kind: oneOf('console', 'screenshot') }),

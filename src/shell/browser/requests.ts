@@ -1,14 +1,21 @@
 import type { SchemeResponse } from '#contracts/shared/shell/index.ts';
 import { ProtocolEnded, type ProtocolSession, type Result } from './protocol.ts';
 
-/** Has every request of a page and its workers, or those of one type, wait for one of the answers below. */
+/** Which requests wait, and whether before they are sent or once their answer has begun. */
+export interface HeldRequests {
+  readonly urlPattern: string;
+  readonly resourceType?: 'Document' | 'Fetch' | 'XHR' | 'EventSource';
+  readonly requestStage?: 'Response';
+}
+
+/** Has every request of a page and its workers, or those of the patterns, wait for one of the answers below. */
 export function holdRequests(
   session: ProtocolSession,
   decide: (paused: Result) => Promise<void> | void,
-  resourceType?: 'Document',
+  patterns: readonly HeldRequests[] = [{ urlPattern: '*' }],
 ): void {
   session.on('Fetch.requestPaused', (paused) => void decide(paused));
-  session.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType }] });
+  session.tell('Fetch.enable', { patterns });
 }
 
 export function answerRequest(session: ProtocolSession, { requestId }: Result, response: SchemeResponse): void {

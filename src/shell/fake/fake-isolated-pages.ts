@@ -11,6 +11,7 @@ import type {
   SchemeResponse,
   Session,
   ViewEvent,
+  ViewLogin,
   ViewOptions,
   ViewPicture,
   ViewState,
@@ -185,6 +186,14 @@ export class FakeView extends FakeIsolatedPage implements ChildView {
   async history(step: -1 | 1): Promise<void> {
     const entry = this.#loads.history.beside(step);
     if (entry) await this.#go(entry.url, entry.place);
+  }
+
+  /** The last one for each origin. */
+  readonly logins = new Map<string, ViewLogin>();
+
+  signIn(origin: string, login: ViewLogin): void {
+    this.logins.set(origin, login);
+    this.reload();
   }
 
   state(): ViewState {

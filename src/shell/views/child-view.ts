@@ -7,6 +7,7 @@ import type {
   Rect,
   Remove,
   ViewEvent,
+  ViewLogin,
   ViewOptions,
   ViewPicture,
   ViewState,
@@ -98,6 +99,11 @@ export class ShellView implements ChildView {
 
   async capture(): Promise<ViewPicture | null> {
     return this.#layer && this.#isInSight() ? captureArea(this.#layer, this.#bounds) : null;
+  }
+
+  signIn(origin: string, login: ViewLogin): void {
+    this.#requests.signIn(origin, login);
+    this.reload();
   }
 
   servedUrl(url: string): string {
@@ -213,7 +219,7 @@ export class ShellView implements ChildView {
       layer: this.#layer.ports,
       options: this.#options,
       origin: this.#origin,
-      decide: this.#owner.decide,
+      hold: (held) => this.#requests.hold(held, (paused) => this.#owner.decide(held, paused)),
       navigated: this.#owner.navigated,
       note: (note) => this.#note(note),
       console: (level, text) => this.#events.emit('console', level, text),

@@ -5,7 +5,6 @@ import { mirrorConsole } from '../browser/page-console.ts';
 import { DocumentProcess } from '../browser/page-process.ts';
 import { BRIDGE_WORLD, installIsolatedScripts } from '../browser/page-scripts.ts';
 import type { ProtocolSession, Result } from '../browser/protocol.ts';
-import { holdRequests } from '../browser/requests.ts';
 import { runScript } from '../browser/run-script.ts';
 import { killProcess } from '../hidden/hidden-target.ts';
 import { closeAll, PagePorts } from '../ports/page-ports.ts';
@@ -21,7 +20,8 @@ export interface ViewFramePorts {
   readonly options: ViewOptions;
   /** The origin whose documents get ports and the bridge; null in a view of the network. */
   readonly origin: string | null;
-  decide(session: ProtocolSession, paused: Result): void;
+  /** Has the requests of a session wait until the view has decided on them. */
+  hold(session: ProtocolSession): void;
   navigated(frame: Result): void;
   note(note: ViewNote): void;
   console(level: ConsoleLevel, text: string): void;
@@ -107,16 +107,23 @@ export class ViewFrame {
     }
   }
 
+  /** In place of the browser's own dialog. */
+  async #chooseFile(session: ProtocolSession, { backendNodeId }: Result): Promise<void> {
+    const path = await this.#ports.options.chooseFile?.();
+    if (path != null) session.tell('DOM.setFileInputFiles', { files: [path], backendNodeId });
+  }
+
   /** For the view's own frame, and for each inside it that has another process. */
   #prepare(session: ProtocolSession): void {
     const { layer, options, origin } = this.#ports;
     session.on('Runtime.bindingCalled', ({ name, payload }) => name === VIEW_BINDING && this.#note(payload));
     session.on('Page.windowOpen', ({ url }) => options.popup?.(url));
+    session.on('Page.fileChooserOpened', (chooser) => void this.#chooseFile(session, chooser));
     mirrorConsole(session, this.#ports.console);
-    // Of the network's pages only documents are judged, and a server with many modules stays fast.
-    holdRequests(session, (paused) => this.#ports.decide(session, paused), options.session ? undefined : 'Document');
+    this.#ports.hold(session);
     attachFrames(layer.browser, session, (inner) => this.#prepare(inner));
     session.tell('Page.enable');
+    session.tell('Page.setInterceptFileChooserDialog', { enabled: true });
     session.tell('Runtime.enable');
     session.tell('Runtime.addBinding', { name: VIEW_BINDING, executionContextName: BRIDGE_WORLD });
     const preferences = options.session ? options.preferences : {};

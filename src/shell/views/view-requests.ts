@@ -1,14 +1,23 @@
-import type { ViewOptions } from '#contracts/shared/shell/index.ts';
+import type { ViewLogin, ViewOptions } from '#contracts/shared/shell/index.ts';
 import type { ProtocolSession, Result } from '../browser/protocol.ts';
-import { answerRequest, refuseRequest, settleRequest } from '../browser/requests.ts';
+import { answerRequest, type HeldRequests, holdRequests, refuseRequest, settleRequest } from '../browser/requests.ts';
 import { withServedPolicy } from '../hidden/policies.ts';
 import type { ShellSession } from '../hidden/sessions.ts';
 import type { ViewAddresses } from './view-addresses.ts';
+import { ViewLogins } from './view-logins.ts';
 
 interface Header {
   readonly name: string;
   readonly value: string;
 }
+
+/** Of the network's pages documents are judged, and answers looked at that may want a login. A server with many modules stays fast. */
+const OF_THE_NETWORK: readonly HeldRequests[] = [
+  { urlPattern: '*', resourceType: 'Document' },
+  ...(['Fetch', 'XHR', 'EventSource'] as const).map(
+    (resourceType) => ({ urlPattern: '*', resourceType, requestStage: 'Response' }) as const,
+  ),
+];
 
 const FRAME_ANCESTORS = /(^|[;,])\s*frame-ancestors[^;,]*/gi;
 /** They tell of the body as it travelled. */
@@ -19,12 +28,28 @@ export class ViewRequests {
   readonly #viewId: number;
   readonly #options: ViewOptions;
   readonly #addresses: ViewAddresses;
+  readonly #logins: ViewLogins;
+  readonly #sessions = new Set<ProtocolSession>();
   #awaited: string | null = null;
 
   constructor(viewId: number, options: ViewOptions, addresses: ViewAddresses) {
     this.#viewId = viewId;
     this.#options = options;
     this.#addresses = addresses;
+    this.#logins = new ViewLogins((origin, isRefused) => options.loginWanted?.(origin, isRefused));
+  }
+
+  /** Has the requests of a frame's session wait for `decide`. */
+  hold(session: ProtocolSession, decide: (paused: Result) => void): void {
+    this.#sessions.add(session);
+    session.onEnd(() => this.#sessions.delete(session));
+    holdRequests(session, decide, this.#patterns());
+  }
+
+  /** From now on every request to the origin carries the login, as its server wants it. */
+  signIn(origin: string, login: ViewLogin): void {
+    this.#logins.signIn(origin, login);
+    for (const session of this.#sessions) session.tell('Fetch.enable', { patterns: this.#patterns() });
   }
 
   /** Whether a server has yet to answer for the view's next document. The view's session takes no command so long. */
@@ -37,7 +62,10 @@ export class ViewRequests {
     const { requestId, request, resourceType, responseStatusCode, responseErrorReason } = paused;
     if (responseStatusCode !== undefined || responseErrorReason !== undefined) {
       if (this.#awaited === requestId) this.#awaited = null;
-      await letIntoFrame(session, paused);
+      const isDocument = resourceType === 'Document';
+      if (this.#logins.isOutdated(paused) && isDocument) loadAgain(session, paused);
+      else if (isDocument && isTop) await letIntoFrame(session, paused);
+      else settleRequest(session, 'Fetch.continueRequest', { requestId });
       return;
     }
     const url = this.#addresses.toOwn(request.url);
@@ -46,10 +74,19 @@ export class ViewRequests {
     if (isDocument && !this.#mayNavigate(url, isTop)) refuseRequest(session, paused);
     else if (this.#options.session) await this.#serve(session, paused, url);
     else {
-      const interceptResponse = isDocument && isTop;
-      if (interceptResponse) this.#awaited = requestId;
-      settleRequest(session, 'Fetch.continueRequest', { requestId, interceptResponse });
+      if (isDocument && isTop) this.#awaited = requestId;
+      const headers = this.#logins.sign(paused);
+      settleRequest(session, 'Fetch.continueRequest', { requestId, headers, interceptResponse: isDocument });
     }
+  }
+
+  #patterns(): readonly HeldRequests[] | undefined {
+    if (this.#options.session) return undefined;
+    const ofLogins = this.#logins.origins.flatMap((origin): HeldRequests[] => [
+      { urlPattern: `${origin}/*` },
+      { urlPattern: `${origin}/*`, requestStage: 'Response' },
+    ]);
+    return [...OF_THE_NETWORK, ...ofLogins];
   }
 
   #mayNavigate(url: string, isTop: boolean): boolean {
@@ -72,6 +109,12 @@ export class ViewRequests {
     // Without it all hosts of one scheme would share a process.
     answerRequest(session, paused, { ...response, headers: { ...response.headers, 'origin-agent-cluster': '?1' } });
   }
+}
+
+/** An answer can't become a redirect any more, but an empty document can ask for itself. */
+function loadAgain(session: ProtocolSession, { requestId }: Result): void {
+  const responseHeaders = [{ name: 'refresh', value: '0' }];
+  settleRequest(session, 'Fetch.fulfillRequest', { requestId, responseCode: 401, responseHeaders });
 }
 
 /** A server may forbid frames, which a view is only to the browser. That holds even against changed headers. */

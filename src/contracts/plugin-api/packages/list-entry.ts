@@ -19,6 +19,8 @@ export interface PluginPackageEntry {
   readonly installationTag?: string;
   /** What the person had decided about its permissions can't be read, and not all of it is decided anew. */
   readonly decisionsLost?: boolean;
+  /** It could run agents, and the person has taken that right from it. Absent in the person's own list. */
+  readonly agentsDenied?: boolean;
   /** Only once its code has been through admission. */
   readonly attestation?: PluginPackageAttestationStatus;
 }

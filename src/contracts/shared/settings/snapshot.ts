@@ -72,6 +72,8 @@ export interface SettingsSnapshot extends PreferenceSettings {
   /** 'off', 'auto' (offers help unasked) or 'ask' (offers it on request). */
   readonly terminalAi: 'off' | 'ask' | 'auto';
   readonly 'ai.runtimeContext': 'ask' | 'always' | 'never';
+  /** The plugin that runs agents where several could; empty when none was chosen. */
+  readonly 'ai.agentPlugin': string;
   readonly 'workbench.webPreview': boolean;
   readonly 'ai.debug.anomalies': boolean;
   readonly 'ai.codeLens.facts': boolean;

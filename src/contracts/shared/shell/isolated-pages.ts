@@ -85,6 +85,18 @@ export interface ViewOptions {
   mayNavigate(url: string, isTop: boolean): boolean;
   /** The page asked for a new window, which it never gets. */
   popup?(url: string): void;
+  /**
+   * A server of the network wants a login, which no dialog of the browser asks for; `isRefused`: the one that `signIn`
+   * brought was wrong. Told of each answer that says so.
+   */
+  loginWanted?(origin: string, isRefused: boolean): void;
+  /** The person has opened a file field of the page, which gets this path; null, or no such function, for none. */
+  chooseFile?(): Promise<string | null>;
+}
+
+export interface ViewLogin {
+  readonly name: string;
+  readonly password: string;
 }
 
 export interface ViewState {
@@ -119,6 +131,8 @@ export interface ChildView extends IsolatedPage {
   /** A step in the view's own history, settled as `load`; nothing at its end. */
   history(step: -1 | 1): Promise<void>;
   state(): ViewState;
+  /** Has all requests to an origin carry a login while the view is there, and loads the page anew. */
+  signIn(origin: string, login: ViewLogin): void;
   /** In CSS pixels of the window's page. */
   setBounds(bounds: Rect, visible: boolean): void;
   focus(): void;

@@ -1,5 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { Rect, ShellWindow, ViewPicture, ViewState } from '#contracts/shared/shell/index.ts';
+import type { Rect, ShellWindow, ViewLogin, ViewPicture, ViewState } from '#contracts/shared/shell/index.ts';
 import { WEB_PREVIEW_LIMITS, type WebPreviewLayout } from '#contracts/shared/web-preview.ts';
 import { type Clock, delay } from '#core/shared/lifecycle/clock.ts';
 import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
@@ -18,6 +18,8 @@ export interface WebPreviewSurface {
   screenshot(): Promise<ViewPicture>;
   element(x: number, y: number): Promise<string>;
   layout(rect: WebPreviewLayout): void;
+  /** Also loads the page anew. */
+  signIn(origin: string, login: ViewLogin): void;
   state(): ViewState;
 }
 
@@ -25,6 +27,7 @@ export interface SurfaceEvents {
   /** About every document, those of redirects and of frames inside the page too. */
   mayNavigate(url: string, isTop: boolean): boolean;
   popup(url: string): void;
+  loginWanted(origin: string, isRefused: boolean): void;
   /** Of every load, whoever began it. */
   status(status: 'loading' | 'ready' | 'failed'): void;
   changed(): void;
@@ -39,12 +42,15 @@ export function createWebPreviewSurface(
   scope: DefaultResourceScope,
   events: SurfaceEvents,
   clock: Clock,
+  chooseFile: () => Promise<string | null>,
 ): WebPreviewSurface {
   const view = window.createView({
     label: t('webPreview.title'),
     sandbox: ['allow-forms'],
     mayNavigate: (url, isTop) => events.mayNavigate(url, isTop),
     popup: (url) => events.popup(url),
+    chooseFile,
+    loginWanted: (origin, isRefused) => events.loginWanted(origin, isRefused),
   });
   scope.own(() => view.close());
   scope.own(view.on('loading', () => events.status('loading')));
@@ -76,6 +82,7 @@ export function createWebPreviewSurface(
     load: (href) => view.load(href),
     reload: () => view.reload(),
     history: (type) => view.history(type === 'back' ? -1 : 1),
+    signIn: (origin, login) => view.signIn(origin, login),
     state: () => view.state(),
     screenshot: captureFirstFrame,
     async element(x, y) {

@@ -54,6 +54,9 @@ interface Preview {
   layout?: WebPreviewLayout;
   /** A stopped navigation, and the page that stayed. */
   blocked?: { readonly url: string; readonly at: string } | undefined;
+  login: WebPreviewSnapshot['login'];
+  /** Where the person gives no login, until they load a page themselves: it may ask as often as it likes. */
+  readonly declined: Set<string>;
 }
 
 /** The web previews of all windows. Only the page that opened one may use it. */
@@ -95,6 +98,8 @@ export class WebPreviewHost {
       request: 0,
       questions: 0,
       status: 'ready',
+      login: undefined,
+      declined: new Set(),
     };
     this.#previews.set(id, preview);
     this.#navigate(preview, url.href).catch(() => this.#publish(preview));
@@ -104,6 +109,15 @@ export class WebPreviewHost {
   async command(owner: Page, id: string, command: WebPreviewCommand): Promise<WebPreviewSnapshot> {
     if (!isWebPreviewCommand(command)) throw webPreviewFailure('web_preview_command_invalid');
     const preview = this.#current(owner, id);
+    const { login, declined } = preview;
+    preview.login = undefined;
+    if (command.type === 'sign-in' || command.type === 'decline-login') {
+      if (command.origin !== login?.origin) preview.login = login;
+      else if (command.type === 'sign-in') preview.surface.signIn(command.origin, command);
+      else declined.add(command.origin);
+      return snapshotOf(preview);
+    }
+    declined.clear();
     if (command.type === 'navigate') await this.#navigate(preview, command.url);
     else {
       preview.blocked = undefined;
@@ -201,6 +215,11 @@ export class WebPreviewHost {
         return isAllowed;
       },
       popup: block,
+      loginWanted: (origin, isRefused) => {
+        const { login, declined } = previewNow();
+        // What the person is typing belongs to the origin that they see.
+        if (!login && !declined.has(origin)) update((preview) => (preview.login = { origin, isRefused }));
+      },
       status: (status) =>
         update((preview) => {
           preview.status = status;
@@ -303,8 +322,9 @@ function place({ surface, layout, questions }: Preview): void {
   if (layout) surface.layout({ ...layout, visible: layout.visible && questions === 0 });
 }
 
-function snapshotOf({ id, surface, status, blocked }: Preview): WebPreviewSnapshot {
+function snapshotOf({ id, surface, status, blocked, login }: Preview): WebPreviewSnapshot {
   const { url, title, canGoBack, canGoForward } = surface.state();
-  const shown = { id, url, title: title.slice(0, MAX_TITLE_UNITS), canGoBack, canGoForward, status };
+  const page = { id, url, title: title.slice(0, MAX_TITLE_UNITS), canGoBack, canGoForward, status };
+  const shown = login ? { ...page, login } : page;
   return blocked ? { ...shown, blockedUrl: blocked.url } : shown;
 }

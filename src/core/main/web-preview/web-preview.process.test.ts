@@ -57,6 +57,31 @@ test('an origin is allowed for one tab, and the page is out of sight while the p
   expect(ask).toHaveBeenCalledOnce();
 });
 
+test('a server that wants a login is answered in the pane, once for each time that the person loads a page', async () => {
+  const { previews, view, id } = await openPreview();
+  const [local, other] = ['http://localhost:5173', 'http://localhost:1'];
+  const login = async () => (await previews.command(id, { type: 'decline-login', origin: 'nobody' })).login;
+  const want = (origin: string, isRefused = false) => view.options.loginWanted?.(origin, isRefused);
+  want(local);
+  want(other);
+  expect(await login()).toEqual({ origin: local, isRefused: false });
+  // An answer that was meant for another server reaches none.
+  await previews.command(id, { type: 'sign-in', origin: other, name: 'me', password: 'secret' });
+  await previews.command(id, { type: 'sign-in', origin: local, name: 'me', password: 'secret' });
+  expect([...view.logins]).toMatchObject([[local, { name: 'me', password: 'secret' }]]);
+  expect(await login()).toBeUndefined();
+  want(local, true);
+  expect(await login()).toEqual({ origin: local, isRefused: true });
+  await previews.command(id, { type: 'decline-login', origin: local });
+  want(local);
+  await view.goTo(`${LOCAL}again`);
+  want(local);
+  expect(await login()).toBeUndefined();
+  await previews.command(id, { type: 'reload' });
+  want(local);
+  expect(await login()).toEqual({ origin: local, isRefused: false });
+});
+
 test('only a consenting plugin gets a capture, and only one of the page that is still there', async () => {
   const { previews, host, view, id } = await openPreview();
   const screenshot = await previews.capture(id, { kind: 'screenshot' });

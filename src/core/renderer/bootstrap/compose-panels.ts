@@ -12,7 +12,7 @@ import { ProblemSlot } from '../ui/panels/problems/problem-slot.ts';
 import type { Skeleton } from '../ui/skeleton.ts';
 import { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { TimelinePorts } from '../ui/views/timeline/contract.ts';
-import { diagnosticRanges } from '../workbench/editor/contract.ts';
+import { changeInPlaces, diagnosticRanges, editorTextOf, textChanges } from '../workbench/editor/contract.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
 import type { FeatureSet } from './features/feature-set.ts';
 import type { RendererProductOptions } from './product-options.ts';
@@ -108,8 +108,12 @@ function timelinePorts({ hostApi, tabs, notify }: PanelsCompositionPorts): Timel
       );
     },
     restore(_path, text) {
-      const view = editorOf(activeDocument())?.view;
-      view?.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text }, userEvent: 'input.restore' });
+      const document = activeDocument();
+      const view = editorOf(document)?.view;
+      if (!view) return;
+      const { text: restored } = editorTextOf(text, document?.eol ?? 'lf');
+      const changes = textChanges(view.state.doc, restored, true);
+      view.dispatch({ ...changeInPlaces(view.state, changes), userEvent: 'input.restore' });
     },
     notify,
     historyImages: { preview: hostApi.historyImagePreview, restore: ({ token }) => hostApi.historyImageRestore(token) },

@@ -6,6 +6,7 @@ import { createPageAppearance } from '../settings/page-appearance.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { followUserThemes } from '../settings/user-themes.ts';
 import { claimHostApi } from '../ui/adapters/host/claim.ts';
+import { guardKeyboard } from '../ui/kit/keyboard.ts';
 import '../ui/kit/styles.ts';
 import { App } from './app.ts';
 import { EMPTY_RENDERER_PRODUCT_OPTIONS } from './product-options.ts';
@@ -17,6 +18,7 @@ export async function startRendererApplication(product = EMPTY_RENDERER_PRODUCT_
   try {
     const hostApi = claimHostApi();
     void initRendererTelemetry(hostApi.telemetryEnabled, hostApi.homeDir, hostApi.telemetryCapture);
+    guardKeyboard();
     const startupMetrics = new StartupMetrics();
     const appearance = createPageAppearance(document.documentElement);
     const themes = new ThemeCatalogue();

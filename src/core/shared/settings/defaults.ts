@@ -109,6 +109,7 @@ export const DEFAULT_SETTINGS: SettingsSnapshot = {
   terminalScrollback: 10_000,
   terminalAi: 'ask',
   'ai.runtimeContext': 'ask',
+  'ai.agentPlugin': '',
   'workbench.webPreview': true,
   'ai.debug.anomalies': true,
   'ai.codeLens.facts': true,

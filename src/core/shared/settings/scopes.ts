@@ -59,6 +59,7 @@ export const SETTING_SCOPES: Readonly<Record<SettingKey, SettingScope>> = {
   terminalHistoryRetentionDays: 'machine',
   developerProfilers: 'machine',
   ...PREFERENCE_SCOPES,
+  'ai.agentPlugin': 'machine',
   theme: 'project',
   tabSize: 'project',
   lineNumbers: 'project',

@@ -6,10 +6,10 @@ import { isSettingKey, SETTING_SCOPES } from './scopes.ts';
 import { SETTING_VALIDATORS } from './validators.ts';
 
 describe('the settings tables', () => {
-  test('know 111 keys, 31 of them of the machine', () => {
+  test('know 112 keys, 32 of them of the machine', () => {
     const scopes = Object.values(SETTING_SCOPES);
-    expect(scopes).toHaveLength(111);
-    expect(scopes.filter((scope) => scope === 'machine')).toHaveLength(31);
+    expect(scopes).toHaveLength(112);
+    expect(scopes.filter((scope) => scope === 'machine')).toHaveLength(32);
   });
 
   test('have an acceptable default for every key', () => {

@@ -139,6 +139,7 @@ export const SETTING_VALIDATORS: Readonly<Record<SettingKey, Check>> = {
   terminalHistoryMode: isName,
   terminalScrollback: isScrollback,
   terminalAi: oneOf('off', 'ask', 'auto'),
+  'ai.agentPlugin': textUpTo(200),
   'ai.runtimeContext': oneOf('ask', 'always', 'never'),
   'workbench.webPreview': isBoolean,
   'ai.debug.anomalies': isBoolean,

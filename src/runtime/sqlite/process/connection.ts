@@ -31,7 +31,9 @@ const INSPECTING_PRAGMAS =
 /** They do something also without an argument. */
 const ACTING_PRAGMAS = /^(?:wal_checkpoint|optimize|incremental_vacuum)$/;
 /** They would lift our own guard, damage the file, or put files elsewhere. */
-const GUARDED_PRAGMAS = /^(?:query_only|writable_schema|temp_store|\w+_directory)$/;
+const GUARDED_PRAGMAS = /^(?:query_only|writable_schema|temp_store)$/;
+/** They tell where files lie, or say where to put them. */
+const LOCATING_PRAGMAS = /^(?:database_list|lock_proxy_file|\w+_directory)$/;
 
 /** One connection to one file, which no statement can get past. */
 export class SqliteConnection {
@@ -129,6 +131,7 @@ export class SqliteConnection {
     if (this.#administrative || READS.has(action)) return SQLITE_OK;
     const pragma = action === SQLITE_PRAGMA ? first.toLowerCase() : undefined;
     if (pragma !== undefined) {
+      if (LOCATING_PRAGMAS.test(pragma)) return SQLITE_DENY;
       const isReading = second === null ? !ACTING_PRAGMAS.test(pragma) : INSPECTING_PRAGMAS.test(pragma);
       if (isReading) return SQLITE_OK;
       if (GUARDED_PRAGMAS.test(pragma)) return SQLITE_DENY;

@@ -158,7 +158,7 @@ test('a notebook runs on a server with the token that the person has stored', lo
   await courier.show();
   await courier.panel.getByLabel('Token').pressSequentially(`token ${SECRET}`);
   await courier.press('Keep');
-  expect(await courier.press('Compute')).toBe('42');
+  expect(await courier.press('Compute')).toMatch(/^42, then .*notebook_session_closed/);
   await expect.poll(kernels, patience).toEqual([]);
 });
 

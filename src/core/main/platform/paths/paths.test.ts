@@ -8,7 +8,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { isInsideFsPath } from './comparable-path.ts';
 import { captureDirectoryIdentity, directoryEntryPath } from './directory-identity.ts';
 import { endObservationTurn, recordWatchedObservations, rememberObserved, watchedObservation } from './observations.ts';
-import { observedRealPathOrParent, realPathOrParent, rootRealPathOrParent } from './real-path.ts';
+import { isOwnEntry, observedRealPathOrParent, realPathOrParent, rootRealPathOrParent } from './real-path.ts';
 
 let folder: string;
 
@@ -41,6 +41,26 @@ it('resolves what exists of a path and appends the rest', () => {
     expected,
     expected,
   ]);
+});
+
+it('tells an entry of a profile from the original’s, from one behind a link and from the profile itself', () => {
+  const [profile, original] = [path.join(folder, 'copy'), path.join(folder, 'original')];
+  for (const each of [profile, original]) mkdirSync(path.join(each, 'data'), { recursive: true });
+  symlinkSync(original, path.join(profile, 'linked'));
+  symlinkSync(profile, path.join(folder, 'alias'));
+  const cases: [entry: string, home: string, isOwn: boolean][] = [
+    [`${profile}/data`, profile, true],
+    [`${profile}/none/file`, profile, true],
+    [`${profile}/linked`, profile, true],
+    [`${folder}/alias/data`, `${folder}/alias`, true],
+    [profile, profile, false],
+    [`${original}/data`, profile, false],
+    [`${profile}/linked/data`, profile, false],
+    [`${profile}/../original/data`, profile, false],
+    [`${profile}/data/../data`, profile, false],
+    ['data', profile, false],
+  ];
+  expect(cases.map(([entry, home]) => isOwnEntry(entry, home))).toEqual(cases.map(([, , isOwn]) => isOwn));
 });
 
 it('reaches an entry of a captured directory, never through links or into another directory', async () => {

@@ -1,6 +1,7 @@
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
 
+import { isInsideFsPath } from './comparable-path.ts';
 import { MAX_OBSERVED_RESOLUTIONS, MAX_RESOLVED_PER_TURN } from './limits.ts';
 import { observationTurn, watchedObservation } from './observations.ts';
 
@@ -20,6 +21,16 @@ const observedPaths = new Map<string, ObservedPath>();
  */
 export function realPathOrParent(target: string): string {
   return climb(path.resolve(target), () => undefined);
+}
+
+/**
+ * Whether an entry that a file of the profile names lies in that very profile. The journals of a copied profile still
+ * name the original's entries, and a folder on the way may be a link that leads elsewhere. Ask it before you delete,
+ * move or write what only a file names.
+ */
+export function isOwnEntry(entry: string, profile: string): boolean {
+  const isPlain = entry === path.resolve(entry) && entry !== path.resolve(profile) && isInsideFsPath(entry, profile);
+  return isPlain && isInsideFsPath(realPathOrParent(path.dirname(entry)), realPathOrParent(profile));
 }
 
 /** {@link realPathOrParent} for roots that are asked about many times within one observation turn. */

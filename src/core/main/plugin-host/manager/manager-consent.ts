@@ -8,6 +8,7 @@ import {
   projectAgentTaskConsent,
 } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { collectPermittedPrivateHttpTargets } from '#contracts/plugin-api/http/origins.ts';
+import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { PluginManifest, PluginPrivateHttpTarget } from '#contracts/plugin-api/packages/manifest.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
@@ -47,6 +48,16 @@ export class PluginManagerConsent extends PluginManagerListing {
 
   allowsDeclared(id: string, capability: string): boolean {
     return this.capabilities.allowsDeclared(id, capability);
+  }
+
+  /** Whether the person keeps a plugin of the product from running agents. It is known before the code is admitted. */
+  deniesAgents(id: string, manifest: PluginManifest | null): boolean {
+    if (!manifest || !this.isBuiltin(id) || !pluginDeclaredCapabilities(manifest).includes('agent-orchestration')) {
+      return false;
+    }
+    // The decision is about the package's bytes.
+    this.configPackageDigest(id);
+    return !this.capabilities.allowsDeclared(id, 'agent-orchestration', { manifest, admission: { tier: 'product' } });
   }
 
   /** The key of all that the host keeps for a plugin. It survives updates. Throws for a plugin that may not run. */

@@ -130,7 +130,7 @@ export class TaskCommands {
     if (!entry) return;
     const { service, notify } = this.#ports;
     try {
-      const run = await service.runTask(root, entry.label, { file });
+      const run = await service.runTask(root, entry.label, { file, isAsked: true });
       if (run?.state === 'running') service.reveal(run.id);
     } catch (error) {
       notify(taskFailureMessage(entry.label, error instanceof Error ? error.message : null), true);

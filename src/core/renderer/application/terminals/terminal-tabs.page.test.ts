@@ -1,6 +1,8 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { BUILTIN_THEMES } from '#core/shared/themes/builtin.ts';
+import { element } from '../../ui/kit/element.ts';
+import type { Tab } from '../../workbench/tabs/contract.ts';
 import { FakePtyHost } from '../../workbench/terminal/testing.ts';
 import { closeTestWindows, openTestWindow } from '../tabs/testing.ts';
 import { type TerminalRequest, TerminalTabs } from './terminal-tabs.ts';
@@ -103,4 +105,24 @@ it('opens quiet terminals behind the tab in front, each in place of one that has
   await later[1]?.reaches('running');
   expect([first, ...later].map(({ tabId }) => Boolean(groups.findTab(tabId)))).toEqual([false, true, true]);
   expect([groups.activeTab?.id, pty.typed]).toEqual([front.tabId, 'ls\r']);
+});
+
+it.each([
+  ['not in the place of a text that has the keyboard', true],
+  ['without the keyboard where nobody has it', false],
+])('a terminal that the person has not asked for comes %s', async (_name, hasKeyboard) => {
+  const { groups, launch } = setUp();
+  const field = element('textarea');
+  const text: Tab = { id: 'text', kind: 'file', title: 'text', dirty: false, pane: element('div', {}, field) };
+  groups.active.tabManager.addTab(text);
+  if (hasKeyboard) field.focus();
+  const { tabId, reaches, handle } = launch({ isAsked: false });
+  await reaches('running');
+  expect(groups.activeTab?.id).toBe(hasKeyboard ? 'text' : tabId);
+  expect(document.activeElement).toBe(hasKeyboard ? field : document.body);
+  handle.reveal(false);
+  expect(document.activeElement).toBe(hasKeyboard ? field : document.body);
+  handle.reveal();
+  expect(groups.activeTab?.pane.contains(document.activeElement)).toBe(true);
+  expect(groups.activeTab?.id).toBe(tabId);
 });

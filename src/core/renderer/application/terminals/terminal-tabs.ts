@@ -31,6 +31,8 @@ export interface TerminalRequest extends TerminalLaunch {
   readonly run?: string;
   /** For runs that come in numbers: opens behind the tab in front, in place of the last such one that has ended. */
   readonly quiet?: boolean;
+  /** False: the person has not asked for this very terminal, which gets no keyboard, nor the place of what has it. */
+  readonly isAsked?: boolean;
   /** The program goes on when its tab is closed; `reveal` of the handle brings the tab back. */
   readonly backgroundOnClose?: boolean;
   /** Told the id of the tab as soon as it exists. */
@@ -58,7 +60,7 @@ export class TerminalTabs {
 
   /** Opens a terminal. Its handle is "starting": whoever subscribes at once misses nothing. */
   open(request: TerminalRequest = {}): TerminalLaunchHandle {
-    const { title, quiet = false } = request;
+    const { title, quiet = false, isAsked = !quiet } = request;
     const early = new EarlyInput();
     const tab: Tab = {
       id: nextTabId(),
@@ -74,13 +76,14 @@ export class TerminalTabs {
       onVisibilityChanged: (visible) => terminal.pane?.setVisible(visible),
     };
     const life = new TerminalLaunchLifecycle({
-      reveal: () => this.#reveal(terminal),
+      reveal: (isAsked) => this.#reveal(terminal, isAsked),
       stop: async () => await (terminal.pane ? terminal.pane.stop() : this.#ports.closeTab(tab.id)),
     });
     const terminal: OpenTerminal = { tab, request, life, isBusy: false };
     const replaced = quiet ? this.#all().findLast((other) => other.request.quiet && other.life.hasEnded) : undefined;
     this.#terminals.set(tab.id, terminal);
-    this.#addTab(terminal, quiet, replaced?.tab);
+    this.#addTab(terminal, isAsked, replaced?.tab);
+    if (!quiet && !isAsked) this.#offer(tab);
     request.created?.(tab.id);
     this.#start(terminal, early).catch((error: unknown) => {
       console.error('[terminal] the terminal could not be shown:', error);
@@ -147,7 +150,8 @@ export class TerminalTabs {
   async #start(terminal: OpenTerminal, early: EarlyInput): Promise<void> {
     const { groups, window } = this.#ports;
     const { tab, request } = terminal;
-    const { title: _title, quiet: _quiet, backgroundOnClose: _background, created: _created, run, ...launch } = request;
+    const { title: _title, quiet, isAsked = !quiet, backgroundOnClose: _background, ...more } = request;
+    const { created: _created, run, ...launch } = more;
     // Windows that never open a terminal start without the emulator.
     const { TerminalPane } = await import('../../workbench/terminal/pane/terminal-pane.ts');
     const place = groups.findTab(tab.id);
@@ -157,23 +161,33 @@ export class TerminalTabs {
     if (request.backgroundOnClose) tab.closeBehavior = 'background';
     tab.pane.append(pane.el);
     const started = pane.start();
+    const hadKeyboard = document.activeElement === early.el;
+    const typed = early.take();
     if (place.group.tabManager.active === tab) {
       pane.setVisible(true);
-      if (groups.active === place.group && !request.quiet) pane.focus();
+      if (hadKeyboard || (groups.active === place.group && isAsked)) pane.focus();
     }
     if (run !== undefined) pane.run(run);
-    pane.type(early.take());
+    pane.type(typed);
     await started;
   }
 
-  #addTab(terminal: OpenTerminal, quiet: boolean, replaced?: Tab): void {
+  #addTab(terminal: OpenTerminal, isAsked: boolean, replaced?: Tab): void {
     const { groups, sessions, closeTab } = this.#ports;
     const { tab } = terminal;
     const { tabManager } = (replaced && groups.findTab(replaced.id)?.group) ?? groups.active;
     sessions.setTerminal(tab.id, { dispose: () => this.#dispose(terminal) });
-    tabManager.attachTab(tab, replaced?.id, !quiet);
-    if (quiet && tabManager.active === replaced) tabManager.activate(tab.id, false);
+    tabManager.attachTab(tab, replaced?.id, isAsked);
+    if (replaced && tabManager.active === replaced) tabManager.activate(tab.id, false);
     if (replaced) closeTab(replaced.id);
+  }
+
+  /** The ended terminal of the same program gives its place to the next. */
+  #offer({ id, title }: Tab): void {
+    const { groups } = this.#ports;
+    const front = groups.activeTab && this.#terminals.get(groups.activeTab.id);
+    if (front?.life.hasEnded && front.tab.title === title) groups.activateTab(id, false);
+    else groups.offerTab(id);
   }
 
   #dispose({ tab, pane, life }: OpenTerminal): Promise<void> | undefined {
@@ -182,9 +196,10 @@ export class TerminalTabs {
     return pane?.dispose();
   }
 
-  #reveal(terminal: OpenTerminal): boolean {
-    if (!this.#terminals.has(terminal.tab.id)) return false;
-    return this.#ports.groups.restoreBackgroundTab(terminal.tab.id);
+  #reveal({ tab: { id } }: OpenTerminal, isAsked: boolean): boolean {
+    const { groups } = this.#ports;
+    if (!this.#terminals.has(id)) return false;
+    return (!isAsked && groups.offerTab(id)) || groups.restoreBackgroundTab(id);
   }
 
   /** The name, with a number when another terminal has it. */

@@ -1,5 +1,4 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
 import { pluginTrustTier } from '#contracts/plugin-api/packages/admission.ts';
 import { pluginDeclaredPanels } from '#contracts/plugin-api/views/declarations.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';
@@ -18,6 +17,7 @@ import {
 import { contributionWorkWitness } from '../../plugin-host/agents/contributions/work-witness.ts';
 import { agentContentPort, agentLedgerPort } from '../../plugin-host/agents/ledger/host-ports.ts';
 import { WorkerAgentLedger } from '../../plugin-host/agents/ledger/worker-ledger.ts';
+import { orchestratesAgents } from '../../plugin-host/agents/providers/agent-plugins.ts';
 import { activateAutomationDelivery } from '../../plugin-host/agents/providers/automation-delivery.ts';
 import { capturedAgentProviderPort } from '../../plugin-host/agents/providers/providers.ts';
 import type { OpenPluginView } from '../../plugin-host/agents/providers/task-views.ts';
@@ -32,10 +32,7 @@ import type { PluginHost } from '../../plugin-host/host.ts';
 import type { PluginWorkerPorts } from '../../plugin-host/workers/request.ts';
 import { workReporter } from '../../plugin-host/workers/work-reports.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
-
-function orchestratesAgents({ builtin, manifest }: Pick<PluginWorkerRecord, 'builtin' | 'manifest'>): boolean {
-  return builtin && pluginDeclaredCapabilities(manifest).includes('agent-orchestration');
-}
+import { createAgentPluginChoice } from './agent-plugin-choice.ts';
 
 function builtinOnly(): never {
   throw new Error('agent_orchestration_builtin_only');
@@ -43,9 +40,11 @@ function builtinOnly(): never {
 
 /** What plugins offer to agents: of those that run, by their workers, and of those that wait, by their manifests. */
 export function composeAgents(
-  { hostApi, docks, tabs, reportBackgroundError, runBackground }: WorkbenchServices,
+  services: WorkbenchServices,
   host: PluginHost,
 ): PluginHostFeature & { readonly agents: WindowAgents } {
+  const { hostApi, docks, tabs, reportBackgroundError, runBackground } = services;
+  const choice = createAgentPluginChoice(services, host);
   const { internals, runtimes, selections } = host;
   const principal = (pluginId: string) => runtimes.workers.get(pluginId)?.principal;
   const openView: OpenPluginView = async (pluginId, view, params, takesFocus) => {
@@ -61,10 +60,12 @@ export function composeAgents(
       gateway: hostApi,
       principal,
       openView,
+      agentPlugins: choice.plugins,
     },
     neutralTaskStore(hostApi, (error) => reportBackgroundError('store agent tasks', error)),
   );
   const { contributions } = agents;
+  choice.follow(contributions);
   const editorAi = createEditorAiSessionBridge({
     api: hostApi,
     ingress: agents.tasks,
@@ -79,7 +80,7 @@ export function composeAgents(
   });
   const automations = activateAutomationDelivery(
     hostApi.agentAutomations,
-    capturedAgentProviderPort(contributions),
+    capturedAgentProviderPort(contributions, choice.plugins),
     (id, code) => runBackground('refuse an automation', () => hostApi.agentAutomations.refuse(id, code)),
   );
   const facade = createAgentContributionsFacade(contributions, true, builtinOnly, true);
@@ -198,6 +199,7 @@ export function composeAgents(
       },
     }),
     syncDeclared(entries) {
+      choice.allow(entries);
       declared.sync(
         entries.flatMap(({ id, manifest, builtin, attestation = 'unattested' }) =>
           manifest ? [{ id, manifest, tier: pluginTrustTier(builtin, attestation) }] : [],

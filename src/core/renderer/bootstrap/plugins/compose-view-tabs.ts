@@ -60,6 +60,8 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
     startup: host.viewStartup,
     activateForView: (pluginId, templateId) => host.observeViewActivation(pluginId, templateId, false),
   });
+  const unsavedInPlugins = (): readonly string[] =>
+    viewHosts().flatMap(({ facets: { files } }) => files?.unsavedInPlugin().map(baseName) ?? []);
   const handledFilePorts: HandledFilePorts = {
     ...tabs,
     notify,
@@ -79,14 +81,14 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
     }),
   );
   services.join({
-    ports: { pluginLayout, openHandledFile: (...values) => openHandledFile(handledFilePorts, ...values) },
+    ports: {
+      pluginLayout: { ...pluginLayout, unsavedInPlugins },
+      openHandledFile: (...values) => openHandledFile(handledFilePorts, ...values),
+    },
     closeGuard: {
       name: 'plugin-files',
       busyReason() {
-        const [path] = viewHosts().flatMap(({ facets: { files, notebooks } }) => [
-          ...(files?.unsavedInPlugin() ?? []),
-          ...(notebooks?.unwritable() ?? []),
-        ]);
+        const [path] = viewHosts().flatMap(({ facets: { notebooks } }) => notebooks?.unwritable() ?? []);
         return path === undefined ? null : t('pluginTabs.unsavedInPlugin', { title: baseName(path) });
       },
       async prepare() {

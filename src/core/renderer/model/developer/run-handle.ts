@@ -11,7 +11,8 @@ export interface RunHandle {
   readonly snapshot: () => RunHandleSnapshot;
   readonly onDidChange: Event<RunHandleSnapshot>;
   readonly onDidOutput: Event<string>;
-  readonly reveal: () => boolean;
+  /** Unless the person has asked for it, it comes without the keyboard, and not in the place of what has that. */
+  readonly reveal: (isAsked?: boolean) => boolean;
   readonly stop: () => Promise<RunHandleSnapshot>;
   /** Ends the subscriptions, but not the program. */
   readonly release: () => void;

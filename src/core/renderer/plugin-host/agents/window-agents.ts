@@ -4,6 +4,7 @@ import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.t
 import type { AgentContributionDescriptor } from './contributions/contract.ts';
 import { AgentContributionRegistry } from './contributions/registry.ts';
 import { agentGatewayRoutePort, type AgentGatewayRouteApi, type AgentGatewayRoutePort } from './gateway/routes.ts';
+import type { AgentPlugins } from './providers/agent-plugins.ts';
 import { createTaskExecutionDelegate, type AgentTaskExecutionDelegate } from './providers/execution-delegate.ts';
 import { capturedAgentProviderPort } from './providers/providers.ts';
 import { createAgentTaskViews, type AgentTaskViews, type OpenPluginView } from './providers/task-views.ts';
@@ -18,6 +19,7 @@ export interface WindowAgentsPorts {
   /** Of a running plugin. */
   principal(pluginId: string): PluginPrincipal | undefined;
   readonly openView: OpenPluginView;
+  readonly agentPlugins: AgentPlugins;
 }
 
 /** How the workbench itself has agents work, in the name "builtin". */
@@ -47,7 +49,7 @@ export class WindowAgents {
     this.#ports = ports;
     this.#store = store;
     this.tasks = new AgentTaskIngress(store);
-    const providers = capturedAgentProviderPort(this.contributions);
+    const providers = capturedAgentProviderPort(this.contributions, ports.agentPlugins);
     this.execution = createTaskExecutionDelegate(providers);
     this.views = createAgentTaskViews(providers, ports.openView);
   }

@@ -1,5 +1,6 @@
 import { onLanguageChanged, t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../kit/element.ts';
+import { isTyping } from '../kit/keyboard.ts';
 import { isInMenu } from '../menus/context-menu.ts';
 import { label, type DialogText } from './dialog-text.ts';
 import './dialogs.css';
@@ -76,6 +77,8 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
   );
 
   const focusBefore = document.activeElement;
+  // Keys that were meant for the text must not answer a question that comes between them: no button gets them.
+  if (isTyping()) queueMicrotask(() => box.focus());
   // Nothing else in the window takes keys or focus, not even a view that asks for it late. What is hidden from screen
   // readers takes none anyway: the layers in which the dialog's own scrollbars are drawn.
   const behind = [...document.body.children].filter(

@@ -11,6 +11,7 @@ import { element } from '../kit/element.ts';
 import type { IconName } from '../kit/icon.ts';
 import { kitButton, setKitButtonContent } from '../kit/kit-button.ts';
 import { contextReview, elementPicker } from './context-review.ts';
+import { LoginBar } from './login-bar.ts';
 import { webPreviewFailureText } from './failure-text.ts';
 import './web-preview.css';
 
@@ -40,6 +41,7 @@ export class WebPreviewPane {
   readonly #ports: WebPreviewPanePorts;
   readonly #address = element('input', { class: 'v-input', type: 'text', spellcheck: false, autocomplete: 'off' });
   readonly #status = element('div', { class: 'web-preview-status', role: 'status', hidden: true });
+  readonly #login = new LoginBar((command) => this.#act(() => this.#command(command)));
   readonly #viewport = element('div', { class: 'web-preview-viewport' });
   readonly #buttons = new Map<Control, HTMLButtonElement>();
   readonly #life = new AbortController();
@@ -80,7 +82,7 @@ export class WebPreviewPane {
       this.#button('element', () => this.#pickElement()),
     );
     const attributes = { class: 'pane web-preview', 'data-web-preview-id': snapshot.id };
-    this.el = element('div', attributes, toolbar, this.#status, this.#viewport);
+    this.el = element('div', attributes, toolbar, this.#status, this.#login.el, this.#viewport);
 
     const { signal } = this.#life;
     this.#address.addEventListener('input', () => (this.#isAddressEdited = true));
@@ -98,6 +100,9 @@ export class WebPreviewPane {
     for (const [control, button] of this.#buttons) button.disabled = !this.#enabled || possible[control] === false;
     this.#address.disabled = !this.#enabled;
     this.#status.dataset['status'] = snapshot.status;
+    const isSigningIn = this.#login.el.contains(document.activeElement);
+    this.#login.show(this.#enabled ? snapshot.login : undefined);
+    if (isSigningIn && this.#login.el.hidden) this.focus();
     this.#say(statusLine(snapshot));
     if (snapshot.status === 'closed') this.#visible = false;
   }

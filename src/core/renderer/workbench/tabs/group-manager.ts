@@ -1,5 +1,6 @@
 import type { SessionLayout } from '#contracts/shared/workspace/session.ts';
 import { element } from '../../ui/kit/element.ts';
+import { isTyping } from '../../ui/kit/keyboard.ts';
 import { reconcileChildren } from '../../ui/kit/reconcile-children.ts';
 import type { MenuPoint, Tab } from './contract.ts';
 import { EditorGroup } from './editor-group.ts';
@@ -182,8 +183,18 @@ export class GroupManager {
   activateTab(id: string, takesFocus = true): boolean {
     const found = this.findTab(id);
     if (!found) return false;
-    this.setActive(found.group);
-    found.group.tabManager.activate(id, takesFocus);
+    // Commands go on meaning the tab in which the person types.
+    const isElsewhere = found.group !== this.#active && isTyping(this.#active.el);
+    if (!isElsewhere) this.setActive(found.group);
+    found.group.tabManager.activate(id, takesFocus && !isElsewhere);
+    return true;
+  }
+
+  /** Shows a tab for which nobody has asked: beside the keyboard, and not in the place of what has it. */
+  offerTab(id: string): boolean {
+    const tabManager = this.findTab(id)?.group.tabManager;
+    if (!tabManager) return false;
+    if (!tabManager.active?.pane.contains(document.activeElement)) tabManager.activate(id, false);
     return true;
   }
 

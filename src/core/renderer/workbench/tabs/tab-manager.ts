@@ -1,5 +1,6 @@
 import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { isTyping } from '../../ui/kit/keyboard.ts';
 import type { DiskState, Tab, TabManagerCallbacks } from './contract.ts';
 import { tabBarKeys } from './tab-bar-keys.ts';
 import { TabView } from './tab-view.ts';
@@ -12,6 +13,8 @@ export class TabManager {
   readonly #tabs = new Map<string, Tab>();
   readonly #views = new Map<string, TabView>();
   #order: readonly string[] = [];
+  /** The tabs that were shown, the present one last. */
+  #shown: readonly string[] = [];
   #activeId: string | null = null;
 
   constructor(bar: HTMLElement, content: HTMLElement, callbacks: TabManagerCallbacks) {
@@ -78,12 +81,15 @@ export class TabManager {
     this.#remove(id, true);
   }
 
+  /** Brings a tab to the front. In place of one in which the person types it stays behind. */
   activate(id: string, takesFocus = true): void {
     const tab = this.#tabs.get(id);
     if (!tab) return;
     const previous = this.active;
     const changed = previous !== tab;
+    if (changed && previous && isTyping(previous.pane)) return;
     this.#activeId = id;
+    this.#shown = [...this.#shown.filter((each) => each !== id), id];
     if (changed) {
       if (previous) {
         showPane(previous, false);
@@ -172,20 +178,30 @@ export class TabManager {
     const tab = this.#tabs.get(id);
     if (!tab) return undefined;
     const wasActive = this.#activeId === id;
+    const focused = document.activeElement;
+    const hadKeyboard = focused === document.body || [tab.pane, this.elementOf(id)].some((el) => el?.contains(focused));
     if (wasActive) tab.onVisibilityChanged?.(false);
     if (dropPane) tab.pane.remove();
     this.#tabs.delete(id);
     this.#order = this.#order.filter((each) => each !== id);
+    this.#shown = this.#shown.filter((each) => each !== id);
     this.#views.get(id)?.root.remove();
     this.#views.delete(id);
     if (wasActive) {
       this.#activeId = null;
-      const next = this.#order.at(-1);
-      if (next === undefined) this.#callbacks.onActiveChanged(undefined);
-      else this.activate(next);
+      const next = this.#tabs.get(this.#shown.at(-1) ?? this.#order.at(-1) ?? '');
+      if (next) this.#follow(tab, next, hadKeyboard);
+      else this.#callbacks.onActiveChanged(undefined);
     }
     if (this.#order.length === 0) this.#callbacks.onEmpty();
     return tab;
+  }
+
+  /** Who closes a file has not asked for a shell: what they type next must not become a command. */
+  #follow(closed: Tab, next: Tab, hadKeyboard: boolean): void {
+    const isUnasked = next.kind === 'terminal' && closed.kind !== 'terminal';
+    this.activate(next.id, hadKeyboard && !isUnasked);
+    if (hadKeyboard && isUnasked) this.elementOf(next.id)?.focus();
   }
 
   #successorOf(id: string): HTMLElement | null {

@@ -1,6 +1,7 @@
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
+import { element } from '../../ui/kit/element.ts';
 import type { EditorGroup, GroupManager } from './contract.ts';
 import { MAX_GROUPS, MIN_COLUMN_PX } from './limits.ts';
 import { openTestGroups, testTab } from './testing.ts';
@@ -48,16 +49,38 @@ test.each<[string, (groups: GroupManager) => void]>([
 });
 
 describe('the tabs of a group', () => {
-  test('closing the shown tab shows the last one, and an empty group says so', () => {
+  test('closing the shown tab shows the one used before, and an empty group says so', () => {
     const groups = withTabs('abc');
     const { tabManager, el } = groups.active;
+    tabManager.activate('b');
     tabManager.activate('a');
     tabManager.closeTab('a');
-    expect(shown(groups.active)).toBe('c');
-    expect([...el.querySelectorAll('.pane:not(.hidden)')].map((pane) => pane.textContent)).toEqual(['c']);
+    expect(shown(groups.active)).toBe('b');
+    expect([...el.querySelectorAll('.pane:not(.hidden)')].map((pane) => pane.textContent)).toEqual(['b']);
     tabManager.closeTab('b');
     tabManager.closeTab('c');
     expect(el.querySelector('.group-empty')!.checkVisibility()).toBe(true);
+  });
+
+  test.each([
+    ['a file', 'file', true, 'pane'],
+    ['a file that the explorer deletes', 'file', false, 'elsewhere'],
+    ['a terminal before a terminal', 'terminal', true, 'pane'],
+    ['a file before a terminal', 'terminal', true, 'tab'],
+  ])('the keyboard after the end of %s', (name, kind, hadKeyboard, goes) => {
+    const { tabManager } = openTestGroups().active;
+    const withField = (id: string, tabKind: string) => {
+      const pane = element('div', { class: 'pane' }, element('input'));
+      return testTab(id, { kind: tabKind, pane, onActivate: (takes) => takes && pane.querySelector('input')!.focus() });
+    };
+    const elsewhere = document.body.appendChild(element('input'));
+    onTestFinished(() => elsewhere.remove());
+    tabManager.addTab(withField('next', kind));
+    tabManager.addTab(withField('closed', name.startsWith('a terminal') ? 'terminal' : 'file'));
+    if (!hadKeyboard) elsewhere.focus();
+    tabManager.closeTab('closed');
+    const places = { pane: tabManager.active?.pane.firstChild, tab: tabManager.elementOf('next'), elsewhere };
+    expect(Object.entries(places).find(([, place]) => place === document.activeElement)?.[0]).toBe(goes);
   });
 
   test.each([

@@ -90,8 +90,11 @@ export interface TerminalLaunchHandle {
   readonly onDidMetadata: Event<TerminalLaunchMetadata>;
   /** All that the program writes, escape sequences included, before its final state is told. */
   readonly onDidOutput: Event<string>;
-  /** Brings the terminal to the front; false when it is gone. */
-  readonly reveal: () => boolean;
+  /**
+   * Brings the terminal to the front; false when it is gone. Unless the person has asked for it, it comes without the
+   * keyboard, and not in the place of what has that.
+   */
+  readonly reveal: (isAsked?: boolean) => boolean;
   /** Ends the program and answers its final state. Never rejects. */
   readonly stop: () => Promise<TerminalLaunchSnapshot>;
   /** Ends the subscriptions. The program goes on. */

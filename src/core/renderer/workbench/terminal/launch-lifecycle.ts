@@ -8,7 +8,7 @@ import type {
 
 export interface TerminalLaunchLifecyclePorts {
   /** Answers whether something was shown. */
-  readonly reveal: () => boolean;
+  readonly reveal: (isAsked: boolean) => boolean;
   /** Resolves once the process is gone. */
   readonly stop: () => Promise<void>;
 }
@@ -35,7 +35,7 @@ export class TerminalLaunchLifecycle {
       onDidChange: this.#eventOf(this.#onChange),
       onDidMetadata: this.#eventOf(this.#onMetadata),
       onDidOutput: this.#eventOf(this.#onOutput),
-      reveal: () => ports.reveal(),
+      reveal: (isAsked = true) => ports.reveal(isAsked),
       stop: () => (this.#stopping ??= this.#stop()),
       release: () => {
         this.#released = true;

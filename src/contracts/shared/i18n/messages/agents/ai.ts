@@ -67,6 +67,14 @@ export const ai = {
     passesAnyway: { en: 'the test passes without the fix too', ru: 'тест проходит и без исправления' },
     failsAnyway: { en: 'the test fails with the fix too', ru: 'тест падает и с исправлением' },
   },
+  agentPlugin: {
+    several: {
+      en: 'Several plugins can run agents. Until you choose one, none does.',
+      ru: 'Запускать агентов могут несколько плагинов. Пока вы не выберете один, этого не делает ни один.',
+    },
+    choose: { en: 'Choose the plugin that runs agents', ru: 'Выбрать плагин, который запускает агентов' },
+    chooseShort: { en: 'Choose', ru: 'Выбрать' },
+  },
   task: {
     open: { en: 'Open', ru: 'Открыть' },
     cancel: { en: 'Cancel', ru: 'Отменить' },

@@ -65,6 +65,10 @@ function reconcile(ports: PluginRuntimeChannelPorts, page: Page, eligible: reado
   for (const pluginId of dropped) ports.revokePluginResources(page, pluginId, 'reconcile');
 }
 
+function withAgentRight({ plugins }: PluginRuntimeChannelPorts, entry: PluginPackageEntry): PluginPackageEntry {
+  return entry.enabled && plugins.deniesAgents(entry.id, entry.manifest) ? { ...entry, agentsDenied: true } : entry;
+}
+
 export async function listPluginDeclarationEntries(
   ports: PluginRuntimeChannelPorts,
   page: Page,
@@ -80,7 +84,7 @@ export async function listPluginDeclarationEntries(
   }
   const candidates = entries.filter((entry) => entry.enabled && isPluginActivationCandidate(entry));
   reconcile(ports, page, candidates);
-  return entries;
+  return entries.map((entry) => withAgentRight(ports, entry));
 }
 
 export async function listPluginRuntimeEntries(
@@ -98,7 +102,7 @@ export async function listPluginRuntimeEntries(
   return entries.map((entry) => {
     if (!isExecutableEntry(entry)) return entry;
     const installationTag = pluginViewInstallationTag(plugins.installationIdentity(entry.id, entry));
-    return { ...entry, principal: principals.issue(page, entry.id), installationTag };
+    return { ...withAgentRight(ports, entry), principal: principals.issue(page, entry.id), installationTag };
   });
 }
 

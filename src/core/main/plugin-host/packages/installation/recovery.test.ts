@@ -182,6 +182,24 @@ it('refuses a journal that names a folder outside the profile', async () => {
   expect(readdirSync(outside)).toEqual(['mine']);
 });
 
+it('an update in a copied profile leaves the original’s old package alone', async () => {
+  const original = place(temporaryFolder(), { 'plugins/notes': versionOf('notes', '1.0.0') });
+  const first = run(original);
+  await first.installer.installFolder(window, versionOf('notes', '2.0.0'));
+  const retained = [...first.installs.health.retainedPaths()];
+  expect(retained).toHaveLength(1);
+  const copy = place(temporaryFolder(), { '.': original });
+
+  const { installs, installer } = run(copy);
+  await installer.installFolder(window, versionOf('notes', '3.0.0'));
+  expect([...installs.health.retainedPaths()].map((folder) => path.dirname(folder))).toEqual([
+    path.join(copy, 'plugins'),
+  ]);
+  expect(retained.filter(existsSync)).toEqual(retained);
+  await first.installer.installFolder(window, versionOf('notes', '3.0.0'));
+  expect(retained.filter(existsSync)).toEqual([]);
+});
+
 const RECORD = {
   opId: crypto.randomUUID(),
   pluginId: 'notes',

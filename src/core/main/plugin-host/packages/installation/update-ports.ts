@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { isOwnEntry } from '../../../platform/paths/real-path.ts';
 import { PLUGIN_STAGING_RE } from '../admission/cache/storage/layout.ts';
 import type { PluginUpdatePorts } from '../updates/contract.ts';
 import { installedDirectoryGraph } from '../updates/recovery.ts';
@@ -11,14 +12,14 @@ export function updateCoordinatorPorts(
   disclosures: ReadonlyMap<string, DiscloseImpact>,
   generation: () => number,
 ): PluginUpdatePorts {
-  const { update, instances, pluginsDir } = ports;
+  const { update, instances, pluginsDir, userDataDir } = ports;
   return {
     ...(instances && { instances }),
     installations: () => update?.installations() ?? installedDirectoryGraph(pluginsDir, generation()),
     now: () => Date.now(),
     exists: isPresent,
     discard(folder) {
-      if (!PLUGIN_STAGING_RE.test(path.basename(folder))) return;
+      if (!PLUGIN_STAGING_RE.test(path.basename(folder)) || !isOwnEntry(folder, userDataDir)) return;
       try {
         removeFolder(folder);
         update?.onRetainedDiscarded?.();

@@ -75,6 +75,8 @@ export interface PluginSchemaState {
 export interface PluginSchemaStateStore {
   /** False while the file is damaged or newer. */
   readonly writable: boolean;
+  /** Whether an entry that the file names lies in the file's own profile. */
+  owns(entry: string): boolean;
   /** What the file holds now; nothing, when it can't be read. */
   read(): PluginSchemaState;
   /** Changes what the file holds under its lease. Throws "plugin_schema_state_unreadable". */

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { PLUGIN_MIGRATION_LIMITS } from '#contracts/plugin-api/updates/limits.ts';
@@ -54,12 +54,12 @@ function profile(migrate: Migrate) {
     if (world.stepsLeft-- <= 0) throw new Error('killed');
     return effect();
   };
-  const real = createPluginSchemaStateStore(root);
-  const store: PluginSchemaStateStore = Object.assign(Object.create(real), {
-    update: (mutate: never) => step(() => real.update(mutate)),
-  });
-  const start = () =>
-    new PluginSchemaRuntime(store, {
+  function storeIn(folder: string): PluginSchemaStateStore {
+    const real = createPluginSchemaStateStore(folder);
+    return Object.assign(Object.create(real), { update: (mutate: never) => step(() => real.update(mutate)) });
+  }
+  const start = (folder = root) =>
+    new PluginSchemaRuntime(storeIn(folder), {
       dataDirectory: () => data,
       settings: () => world.settings,
       writeSettings: (_subject, settings) => step(() => void (world.settings = settings)),
@@ -148,7 +148,7 @@ it.each([
 it.each([0, 1, 2, 3, 4, 5, 6, 7])(
   'publishes once although killed after %i steps, and sweeps in time',
   async (steps) => {
-    const { start, world, secrets, note, data } = profile(exclaim);
+    const { start, root, world, secrets, note, data } = profile(exclaim);
     const killed = start();
     await killed.prepare('op', SUBJECT, SECOND, source);
     world.stepsLeft = steps;
@@ -164,6 +164,10 @@ it.each([0, 1, 2, 3, 4, 5, 6, 7])(
     expect(next.admit(SUBJECT, {}, source)).toEqual({ kind: 'refused', code: 'storage_schema_newer' });
 
     world.now = PLUGIN_MIGRATION_ROLLBACK_WINDOW_MS;
+    const copy = temporaryFolder();
+    cpSync(root, copy, { recursive: true });
+    await start(copy).recover();
+    expect(readdirSync(path.dirname(data))).toEqual(['.notes.pre-op', 'notes']);
     await next.recover();
     expect([[...secrets.keys()], readdirSync(path.dirname(data))]).toEqual([['notes:b'], ['notes']]);
   },

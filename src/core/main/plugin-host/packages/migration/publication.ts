@@ -101,7 +101,8 @@ export class MigrationPublisher {
 
   async #remove({ kind, ref, pluginId, subjectKey, folder }: RetainedItem): Promise<boolean> {
     if (kind === 'directory') {
-      if (RETAINED_DIRECTORY.test(path.basename(ref))) await rm(ref, { recursive: true, force: true });
+      const isOurs = RETAINED_DIRECTORY.test(path.basename(ref)) && this.#store.owns(ref);
+      if (isOurs) await rm(ref, { recursive: true, force: true });
       return true;
     }
     const secrets = subjectKey === undefined ? null : this.#ports.secrets({ pluginId, key: subjectKey, folder });

@@ -6,6 +6,7 @@ import {
 } from '#contracts/plugin-api/updates/migrations.ts';
 import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { SharedJournal } from '../../../filesystem/durable/shared-journal.ts';
+import { isOwnEntry } from '../../../platform/paths/real-path.ts';
 import type { PluginSchemaState, PluginSchemaStateStore } from './contract.ts';
 import { MAX_STATE_BYTES } from './limits.ts';
 
@@ -35,6 +36,7 @@ export function createPluginSchemaStateStore(directory: string): PluginSchemaSta
     get writable() {
       return current() !== null;
     },
+    owns: (entry) => isOwnEntry(entry, directory),
     read: () => current() ?? EMPTY,
     update(mutate) {
       try {

@@ -102,12 +102,24 @@ test('SQL reaches no other file, and what may only read changes nothing', async 
   const { ask, folder, names } = setUp();
   const other = join(folder, 'other.db');
   await ask({ operation: 'open' });
-  const refusals: [Partial<SqliteRequest>, string][] = [
+  const refusals: (readonly [Partial<SqliteRequest>, string])[] = [
     [{ sql: 'SELECT 1; DELETE FROM t' }, 'sqlite_single_statement_required'],
     [{ sql: `ATTACH '${other}' AS other` }, 'sqlite_operation_denied'],
     [{ sql: 'ATTACH ? AS other', params: [other] }, 'sqlite_operation_denied'],
     [{ sql: `VACUUM INTO '${other}'` }, 'sqlite_operation_denied'],
     [{ sql: 'PRAGMA Writable_Schema = 1' }, 'sqlite_operation_denied'],
+    ...[
+      'PRAGMA database_list',
+      'PRAGMA main.Database_List',
+      'PRAGMA temp_store_directory',
+      'PRAGMA lock_proxy_file',
+    ].map((sql) => [{ sql }, 'sqlite_operation_denied'] as const),
+    [{ sql: 'SELECT file FROM pragma_database_list' }, 'sqlite_operation_denied'],
+    [
+      { operation: 'export', sql: 'SELECT * FROM pragma_database_list', backupPath: 'a.csv' },
+      'sqlite_operation_denied',
+    ],
+    [{ operation: 'explain', sql: 'PRAGMA database_list' }, 'sqlite_operation_denied'],
     [{ sql: 'BEGIN' }, 'sqlite_operation_denied'],
     [{ sql: 'DELETE FROM t', readOnly: true }, 'sqlite_read_only'],
     [{ sql: 'PRAGMA query_only = 0', forceReadOnly: true }, 'sqlite_operation_denied'],

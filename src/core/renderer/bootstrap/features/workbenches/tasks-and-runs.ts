@@ -9,6 +9,7 @@ import { askTaskInput, TaskCommands, taskFailureMessage } from '../../../applica
 import type { TerminalTabs } from '../../../application/terminals/terminal-tabs.ts';
 import type { TaskServicePorts } from '../../../model/developer/tasks/contract.ts';
 import { TaskService } from '../../../model/developer/tasks/task-service.ts';
+import { grantKeyboard } from '../../../ui/kit/keyboard.ts';
 import type { WorkbenchServices } from '../contract.ts';
 
 export interface TasksAndRuns {
@@ -43,14 +44,18 @@ export function createTasksAndRuns(services: WorkbenchServices, collaborators: C
     host,
     clock: systemClock,
     questions: { ask: askTaskInput, unsupported: (id) => notify(t('tasks.inputUnsupported', { id }), true) },
-    launch: ({ root, label, task }, runToken, rerun) =>
-      terminals.open({
+    launch: ({ root, label, task: { presentation }, isAsked }, runToken, rerun) => {
+      if (presentation.focus) grantKeyboard();
+      const isQuiet = presentation.reveal !== 'always' && !presentation.focus;
+      return terminals.open({
         cwd: root,
         launch: { runToken },
         title: t('tasks.terminalTitle', { label }),
-        quiet: task.presentation.reveal !== 'always' && !task.presentation.focus,
+        quiet: isQuiet,
+        isAsked: presentation.focus || (isAsked && !isQuiet),
         created: (tabId) => terminals.configure(tabId, 'task', rerun, label),
-      }),
+      });
+    },
     publishProblems: (source, findings) => problems.replaceSource(source, findings),
     failed: ({ label, failureCode, task }) => notify(taskFailureMessage(label, failureCode, task), true),
     matcherWarning: (label, warning) => notify(t('tasks.matcherWarning', { label, warning }), true),

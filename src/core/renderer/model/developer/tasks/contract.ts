@@ -11,6 +11,8 @@ export interface TaskRunRecord {
   readonly root: string;
   readonly label: string;
   readonly task: TaskDefinition;
+  /** Whether a person has asked for this very task, and not for something that runs it. */
+  readonly isAsked: boolean;
   readonly cwd: string;
   /** It is "starting" also while its dependencies run. The last three are final. */
   readonly state: 'starting' | 'running' | 'exited' | 'failed' | 'stopped';
@@ -25,6 +27,8 @@ export interface RunTaskOptions {
   /** The active file, for the variables that name it. */
   readonly file?: string | undefined;
   readonly inputs?: Readonly<Record<string, string>>;
+  /** A person has asked for this very task. */
+  readonly isAsked?: boolean;
 }
 
 export interface TaskServicePorts {

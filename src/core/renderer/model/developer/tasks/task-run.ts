@@ -10,6 +10,7 @@ export interface TaskRunOptions {
   readonly id: string;
   readonly root: string;
   readonly task: TaskDefinition;
+  readonly isAsked: boolean;
   readonly changed: () => void;
 }
 
@@ -28,11 +29,11 @@ export class TaskRun {
   #discarding: Promise<void> | undefined;
   #cancelPublishing: CancelTimer | undefined;
 
-  constructor(ports: TaskServicePorts, { id, root, task, changed }: TaskRunOptions) {
+  constructor(ports: TaskServicePorts, { id, root, task, isAsked, changed }: TaskRunOptions) {
     this.#ports = ports;
     this.#changed = changed;
     const outcome = { exitCode: null, failureCode: null, ready: false, endedAt: null };
-    this.record = { id, root, label: task.label, task, cwd: root, state: 'starting', ...outcome };
+    this.record = { id, root, label: task.label, task, isAsked, cwd: root, state: 'starting', ...outcome };
   }
 
   get isUnderWay(): boolean {
@@ -44,8 +45,8 @@ export class TaskRun {
     return `${this.record.label}\n${this.record.root}`;
   }
 
-  reveal(): boolean {
-    return this.#terminal?.handle.reveal() ?? false;
+  reveal(isAsked = true): boolean {
+    return this.#terminal?.handle.reveal(isAsked) ?? false;
   }
 
   /** Starts what the host has prepared, unless the run was stopped meanwhile. */
@@ -94,7 +95,7 @@ export class TaskRun {
     if (state === 'failed') this.#ports.failed(this.record);
     if (!this.#terminal) return;
     const wentWrong = state !== 'stopped' && (!ready || this.output?.hasErrors);
-    if (wentWrong && this.record.task.presentation.reveal === 'silent') this.reveal();
+    if (wentWrong && this.record.task.presentation.reveal === 'silent') this.reveal(false);
     this.#terminal.handle.release();
     this.#discard(this.#terminal.runToken);
   }

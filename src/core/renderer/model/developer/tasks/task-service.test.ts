@@ -62,6 +62,19 @@ test('a shared dependency runs once and first, and each input is asked for once'
   expect(happened).toContain('prepare left two#1 one#2');
 });
 
+test('only the task that a person named was asked for, and not what runs before it', async () => {
+  const { service, terminal } = setUp({ all: { dependsOn: 'base' }, base: {} });
+  await service.runTask('/p', 'all', { isAsked: true });
+  (await terminal('base')).exit(0);
+  await terminal('all');
+  await service.runTask('/p', 'base');
+  expect(service.runs().map(({ label, isAsked }) => `${label} ${isAsked}`)).toEqual([
+    'all true',
+    'base false',
+    'base false',
+  ]);
+});
+
 test('a TypeScript task is also found with its project file in the name', async () => {
   const { service, run } = setUp({ 'tsc: build': {} });
   await run('tsc: build - tsconfig.json');

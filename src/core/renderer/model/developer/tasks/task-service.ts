@@ -13,6 +13,8 @@ interface Plan {
   readonly catalog: TaskCatalog;
   readonly file: string | undefined;
   readonly inputs: Readonly<Record<string, string>>;
+  /** The entry that a person has asked for. */
+  readonly asked: TaskEntry | undefined;
   /** By label: a task that several depend on runs once. */
   readonly runs: Map<string, TaskRun>;
   /** Those that were not running already. */
@@ -62,7 +64,9 @@ export class TaskService {
     }
     const inputs = await collectTaskInputs(catalog, label, isOpen, this.#ports.questions, options.inputs);
     if (!inputs) return null;
-    return this.#runEntry(entry, { root, catalog, file: options.file, inputs, runs: new Map(), started: [] }).record;
+    const asked = options.isAsked ? entry : undefined;
+    return this.#runEntry(entry, { root, catalog, file: options.file, inputs, asked, runs: new Map(), started: [] })
+      .record;
   }
 
   /** True once the run is ready, false once it has ended without being so. It has no time-out. */
@@ -139,7 +143,7 @@ export class TaskService {
     const isUnchanged = watching && this.#entries.get(watching)?.digest === digest;
     const known = plan.runs.get(label) ?? (isUnchanged ? watching : undefined);
     if (known) return known;
-    const run = this.#create(plan.root, task);
+    const run = this.#create(plan.root, task, entry === plan.asked);
     plan.runs.set(label, run);
     plan.started.push(run);
     this.#entries.set(run, { digest, plan });
@@ -167,7 +171,7 @@ export class TaskService {
     if (!task.command) return run.end('exited', 0);
     const own = Object.fromEntries(Object.entries(inputs).filter(([id]) => task.inputIds.includes(id)));
     const prepare = () => this.#ports.host.devTasksPrepare({ root, label, digest, file: file ?? null, inputs: own });
-    return await this.#launch(run, prepare, () => this.runTask(root, label, { file }));
+    return await this.#launch(run, prepare, () => this.runTask(root, label, { file, isAsked: true }));
   }
 
   async #launch(run: TaskRun, prepare: () => Promise<TaskPrepareAnswer>, again: () => Promise<unknown>): Promise<void> {
@@ -179,7 +183,7 @@ export class TaskService {
     run.launch(prepared, () => run.stop().then(again));
   }
 
-  #create(root: string, task: TaskDefinition): TaskRun {
+  #create(root: string, task: TaskDefinition, isAsked: boolean): TaskRun {
     const ended = [...this.#runs.values()].filter(({ isUnderWay }) => !isUnderWay);
     for (const { record } of ended.slice(0, -MAX_ENDED_TASK_RUNS)) this.#runs.delete(record.id);
     const ports: TaskServicePorts = {
@@ -188,7 +192,13 @@ export class TaskService {
         if (this.#problemSources.has(source)) this.#ports.publishProblems(source, findings);
       },
     };
-    const run = new TaskRun(ports, { id: `task-${++this.#sequence}`, root, task, changed: () => this.#changed() });
+    const run = new TaskRun(ports, {
+      id: `task-${++this.#sequence}`,
+      root,
+      task,
+      isAsked,
+      changed: () => this.#changed(),
+    });
     this.#runs.set(run.record.id, run);
     this.#changed();
     return run;

@@ -116,6 +116,11 @@ export class AgentContributionRegistry {
     return list;
   }
 
+  /** For a change of what the rows are worth, such as the person's choice between two of them. */
+  announce(): void {
+    this.#changed();
+  }
+
   /** Tells only that something changed: the listener reads the snapshot. */
   subscribe(listener: () => void): Subscription {
     if (this.#changes.listenerCount >= MAX_LISTENERS) {

@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PluginAgentContribution } from '#contracts/plugin-api/agents/declarations.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import type { AgentContributionInvoke } from '../contributions/contract.ts';
 import { AgentContributionRegistry } from '../contributions/registry.ts';
 import { publication } from '../contributions/testing.ts';
+import { AgentPlugins } from './agent-plugins.ts';
 import { activateAutomationDelivery, type AgentAutomationEvents } from './automation-delivery.ts';
 import { createTaskExecutionDelegate } from './execution-delegate.ts';
 import { AGENT_TASK_VIEW_LIMITS } from './limits.ts';
@@ -25,15 +27,42 @@ const TASKS: PluginAgentContribution = {
   config: { view: 'board' },
 };
 
+const packageOf = (id: string, more: Partial<Parameters<AgentPlugins['allow']>[0][number]> = {}) => {
+  const manifest = { id, capabilities: ['agent-orchestration'] } as unknown as PluginManifest;
+  return { id, builtin: true, manifest, ...more };
+};
+let chosen = '';
+const plugins = new AgentPlugins(() => chosen);
+
 let registry: AgentContributionRegistry;
 let port: AgentProviderPort;
 beforeEach(() => {
+  chosen = '';
+  plugins.allow(['a', 'b', 'c'].map((id) => packageOf(id)));
   registry = new AgentContributionRegistry();
-  port = capturedAgentProviderPort(registry);
+  port = capturedAgentProviderPort(registry, plugins);
 });
 
 const runs = (pluginId: string, invoke: AgentContributionInvoke, generation = 1) =>
   registry.publish(publication(pluginId, generation, [TASKS], { invoke }));
+
+test('only a plugin that may run agents counts, and of several the one that the person chose', () => {
+  for (const id of ['a', 'b', 'c', 'd', 'e']) runs(id, () => null);
+  const counting = () => port.list().map(({ pluginId }) => pluginId);
+  plugins.allow([
+    packageOf('a'),
+    packageOf('b', { builtin: false }),
+    packageOf('c', { manifest: { id: 'c' } as PluginManifest }),
+    packageOf('d', { agentsDenied: true }),
+  ]);
+  expect(counting()).toEqual(['a']);
+  plugins.allow([packageOf('a'), packageOf('e')]);
+  expect(counting()).toEqual(['a', 'e']);
+  chosen = 'd';
+  expect(counting()).toEqual(['a', 'e']);
+  chosen = 'e';
+  expect(counting()).toEqual(['e']);
+});
 
 const DESCRIPTOR: AgentProviderDescriptor = {
   canonicalId: 'a/tasks',

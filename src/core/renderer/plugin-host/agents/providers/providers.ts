@@ -16,6 +16,7 @@ import type {
   AgentContributionReceipt,
 } from '../contributions/contract.ts';
 import type { AgentContributionRegistry } from '../contributions/registry.ts';
+import type { AgentPlugins } from './agent-plugins.ts';
 import { AGENT_PROVIDER_MAX_CANONICAL_BYTES, type AgentProviderLimits } from './limits.ts';
 
 /** The kind that carries out the tasks of others, and shows them. */
@@ -56,12 +57,13 @@ export type AgentProviderCall =
 /** A kind without a row can have no providers. */
 const CONFIG_OF_KIND = { [AGENT_TASK_VIEW_KIND]: isPluginAgentTaskViewConfig };
 
-/** The registry without the workbench's own rows. */
+/** The registry without the workbench's own rows, and without the task views that don't count. */
 export function capturedAgentProviderPort(
   contributions: Pick<AgentContributionRegistry, 'snapshot' | 'start' | 'invoke' | 'invokeWithReceipt'>,
+  plugins: Pick<AgentPlugins, 'serving'>,
 ): AgentProviderPort {
   return {
-    list: () => contributions.snapshot(),
+    list: () => plugins.serving(contributions.snapshot()),
     start: (canonicalId) => contributions.start(canonicalId),
     invoke: (...call) => contributions.invoke(...call),
     invokeWithReceipt: (...call) => contributions.invokeWithReceipt(...call),
