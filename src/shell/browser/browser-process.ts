@@ -32,6 +32,8 @@ const SWITCHES = [
   // A page in a view could otherwise take the keyboard while the person types beside it. Whoever asks for a page's
   // process starts the tracing, whose own process would stay.
   '--enable-features=BlockingFocusWithoutUserActivation,TracingServiceInProcess',
+  // It would take over the whole screen, with the keyboard, and read what stands there.
+  '--disable-blink-features=EyeDropperAPI',
   // A watchdog in every process that reports hangs to nobody, and questions to the maker about the time.
   '--disable-features=EnableHangWatcher,EnableHangWatcherOnGpuProcess,NetworkTimeServiceQuerying',
   // The browser itself asks for accounts, models and messages at each start. Pages still reach every host.
