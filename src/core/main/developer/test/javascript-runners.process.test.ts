@@ -27,7 +27,8 @@ describe('Vitest', { timeout: 120_000 }, () => {
   const IMPORT = `import { describe, expect, test } from 'vitest';`;
   const FILES = {
     'packages/a/package.json': manifest('vitest', { type: 'module' }),
-    'packages/a/vitest.config.js': 'export default { test: { testTimeout: 1500 } };',
+    'packages/a/vitest.config.js':
+      'export default { test: { testTimeout: 1500, coverage: { thresholds: { lines: 100, "src/*.js": { lines: 100 } } } } };',
     'packages/a/src/m.js':
       'export function add(a, b) {\n  return a + b;\n}\nexport function never() {\n  return 0;\n}\n',
     'packages/a/tests/m.test.js': `${IMPORT} import { add } from '../src/m.js';\n${MATH}`,
@@ -52,6 +53,7 @@ test('nothing', () => { throw new Error('- Expected'); });`,
 
     const one = await run('vitest', FILE, 'math adds (1.0)', {
       candidates: [{ line: 3, selector: 'math adds (1.0)' }],
+      coverage: true,
     });
     expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
     expect(one.tests['math > adds (1.0)']?.location).toEqual({ path: FILE, line: 3 });
@@ -131,14 +133,16 @@ test('nothing', () => { throw new Error('- Expected'); });`,
 
 describe('Jest', { timeout: 120_000 }, () => {
   const FILES = {
-    'web/package.json': manifest('jest', { jest: { testTimeout: 1500 } }),
-    'web/m.js': 'exports.add = (a, b) => a + b;\n',
+    'web/package.json': manifest('jest', { jest: { testTimeout: 1500, coverageThreshold: { global: { lines: 100 } } } }),
+    'web/m.js': 'exports.add = (a, b) => a + b;\nexports.never = () => {\n  return 0;\n};\n',
     'web/m.test.js': `const { add } = require('./m.js');\n${MATH}`,
     'web/-import.test.js': `require('./missing.js');`,
   };
 
   test('runs with lines, compared values and coverage; a bad import is an error', async () => {
     const { run } = await startWith(FILES, 'jest');
+    const one = await run('jest', 'web/m.test.js', 'math adds (1.0)', { coverage: true });
+    expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
     const all = await run('jest', 'web/m.test.js', null, { coverage: true });
     expect(all.counts).toEqual({ passed: 1, failed: 1, skipped: 1, errored: 0 });
     expect(all.tests['math > adds (1.0) badly']).toMatchObject({

@@ -11,12 +11,16 @@ import {
   fileFailure,
   locationAt,
   numberOf,
+  plainText,
   projectPath,
   recordsOf,
   textOf,
   textsOf,
 } from './report-values.ts';
 import { printedAssertions } from './vitest-output.ts';
+
+/** Vitest can't be told to leave out the thresholds that a project sets for some of its files. */
+const MISSED_THRESHOLD = /^ERROR: (?:Coverage for|Uncovered) .* threshold \(/m;
 
 function statusOf({ status }: Fields): TestStatus {
   if (status === 'passed' || status === 'failed') return status;
@@ -77,5 +81,6 @@ export function readJestReport(text: string, task: ReportMetadata): ReportedRun 
     if (file['status'] === 'failed' && !isExplained)
       tests.push(fileFailure(task, textOf(file['message']) || lastWords));
   }
-  return { tests, exitExplained: otherFileFailed && !/Unhandled (?:Error|Rejection)/.test(lastWords) };
+  const isExplained = otherFileFailed || MISSED_THRESHOLD.test(plainText(task.outputTail));
+  return { tests, exitExplained: isExplained && !/Unhandled (?:Error|Rejection)/.test(task.outputTail) };
 }
