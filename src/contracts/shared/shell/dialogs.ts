@@ -4,10 +4,12 @@ export interface MessageBoxOptions {
   readonly message: string;
   readonly detail?: string;
   readonly buttons: readonly string[];
-  /** The button that Enter presses. */
+  /** The safe answer. It stands out, and is the first that the Tab key reaches; none is chosen when the box comes up. */
   readonly defaultId: number;
   /** The answer when the box is closed without a button. */
   readonly cancelId: number;
+  /** Takes the box away, as when it is closed without a button. */
+  readonly signal?: AbortSignal;
 }
 
 export interface FileFilter {

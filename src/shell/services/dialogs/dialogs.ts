@@ -50,7 +50,7 @@ export function createDialogs({
   });
 
   async function messageBox(options: MessageBoxOptions, parent?: ShellWindow): Promise<number> {
-    const { type, title, message, detail = '', buttons, defaultId, cancelId } = options;
+    const { type, title, message, detail = '', buttons, defaultId, cancelId, signal } = options;
     const data: MessageBoxData = { type, message, detail, buttons, defaultId, cancelId };
     let answer = cancelId;
     const dialog = open({
@@ -64,7 +64,10 @@ export function createDialogs({
         self.close();
       },
     });
+    const close = (): void => dialog.close();
+    signal?.addEventListener('abort', close);
     await dialog.closed;
+    signal?.removeEventListener('abort', close);
     return answer;
   }
 

@@ -3,6 +3,7 @@ import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { isPluginActivationCandidate } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
+import { confirmDialog } from '../../ui/dialogs/confirm-dialog.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../ui/kit/kit-button.ts';
 import { reconcileChildren } from '../../ui/kit/reconcile-children.ts';
@@ -102,6 +103,7 @@ export class PluginsPane {
   async setEnabled(entry: PluginPackageEntry, enabled: boolean): Promise<void> {
     if (!isPluginActivationCandidate(entry)) return;
     const { api, host } = this.#ports;
+    if (!enabled && !(await this.#mayStop(entry.id))) return this.refreshAfterChange();
     const change = (): Promise<void> => host.switchEnabled(() => api.pluginsSetEnabled(entry.id, enabled));
     await (enabled ? change() : host.stoppedDuring(entry.id, change));
     await this.refreshAfterChange();
@@ -109,13 +111,22 @@ export class PluginsPane {
   }
 
   async reload(pluginId: string): Promise<void> {
+    if (!(await this.#mayStop(pluginId))) return;
     await this.#ports.host.reload(pluginId);
     await this.refreshAfterChange();
     this.#showCapacityOnRefusal(pluginId);
   }
 
   async uninstall(pluginId: string): Promise<void> {
-    if (await uninstallPlugin(pluginId, this.#ports)) await this.refreshAfterChange();
+    if ((await this.#mayStop(pluginId)) && (await uninstallPlugin(pluginId, this.#ports)))
+      await this.refreshAfterChange();
+  }
+
+  /** False when the person would rather save first what only the plugin has. */
+  async #mayStop(pluginId: string): Promise<boolean> {
+    const title = this.#ports.host.unsavedInPlugin(pluginId).join(', ');
+    const ok = (): string => t('pluginTabs.stopAnyway');
+    return title === '' || confirmDialog(() => t('pluginTabs.unsavedInPlugin', { title }), { ok, danger: true });
   }
 
   refreshLanguage(): void {
