@@ -27,10 +27,9 @@ interface Text {
 const WORD = /(?<![\w$.])[fx]?(?:describe|suite|it|test)(?![\w$])/;
 const SUITE = /^[fx]?(?:describe|suite)$/;
 const WITH_ARGUMENTS = new Set(['each', 'for', 'skipIf', 'runIf']);
-const MODIFIERS = new Set([
-  ...['only', 'skip', 'todo', 'concurrent', 'sequential', 'shuffle', 'fails', 'failing', 'serial', 'parallel'],
-  ...['fixme', 'fail', 'slow', 'describe', ...WITH_ARGUMENTS],
-]);
+const MODIFIERS = new Set(
+  'only skip todo concurrent sequential shuffle fails failing serial parallel fixme fail slow describe'.split(' '),
+).union(WITH_ARGUMENTS);
 const BLANK = /(?:\s|\/\/.*|\/\*[^]*?\*\/)*/y;
 const NAME = /[\w$]+/y;
 const TYPES = /<[^()`]*>(?=\s*[(`])/y;
@@ -38,10 +37,8 @@ const NAMED = /([A-Za-z_$][\w$]*(?:\.[A-Za-z_$][\w$]*)*)(?=\s*[,)+])/y;
 const FUNCTION = /=>|\bfunction\b/;
 const ARGUMENT_TOKEN = /[,([{`'"]/g;
 const PLACEHOLDER = /%%|%[#$A-Za-z]|\$(?:#|[A-Za-z_][\w$.]*)/g;
-const ESCAPE = /\\(?:u\{([\da-f]+)\}|u([\da-f]{4})|x([\da-f]{2})|(\r\n|[^]))/gi;
-const ESCAPED: Readonly<Record<string, string>> = {
-  ...{ n: '\n', t: '\t', r: '\r', b: '\b', f: '\f', v: '\v', 0: '\0', '\n': '', '\r\n': '' },
-};
+const ESCAPE = /\\(?:u\{([\da-f]+)\}|u([\da-f]{4})|x([\da-f]{2})|([^]))/gi;
+const ESCAPED = new Map(Object.entries({ n: '\n', t: '\t', r: '\r', b: '\b', f: '\f', v: '\v', 0: '\0', '\n': '' }));
 
 export function javascriptTests(source: string): JavaScriptTest[] {
   const { closings, words } = outlineJavaScript(source, WORD);
@@ -220,7 +217,9 @@ function unescaped(text: string): string {
     .replaceAll('\r\n', '\n')
     .replaceAll(ESCAPE, (_, point?: string, unit?: string, byte?: string, character = '') => {
       const code = point ?? unit ?? byte;
-      return code === undefined ? (ESCAPED[character] ?? character) : String.fromCodePoint(Number.parseInt(code, 16));
+      return code === undefined
+        ? (ESCAPED.get(character) ?? character)
+        : String.fromCodePoint(Number.parseInt(code, 16));
     });
 }
 
