@@ -13,7 +13,9 @@ export class PressGuard {
     this.#signal = signal;
     list.addEventListener('pointerdown', () => (this.#isPressed = true), { capture: true, signal });
     // The click follows the release at once.
-    const release = (): void => void (this.#isPressed && setTimeout(() => this.#release()));
+    const release = (): void => {
+      if (this.#isPressed) setTimeout(() => this.#release());
+    };
     for (const type of RELEASES) window.addEventListener(type, release, { capture: true, signal });
   }
 
