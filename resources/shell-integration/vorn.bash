@@ -11,7 +11,7 @@ __vorn_unseen='{BASH_XTRACEFD}>/dev/null >/dev/null 2>&1'
 __vorn_command_hook="\$({ __vorn_tell command \"\$?\"; } $__vorn_unseen)"
 # The subshell hands the command's status on to the person's hooks; behind "&&" it is away from "set -e".
 __vorn_first_hook="({ __vorn_tell finish \"\$?\"; } $__vorn_unseen) && for __vorn_ in; do :; done"
-__vorn_last_hook="for __vorn_ in \$({ __vorn_prompt \"\$?\"; } $__vorn_unseen && builtin echo 1); do __vorn_keep_hooks; done 2>/dev/null"
+__vorn_last_hook="for __vorn_ in \$({ __vorn_prompt \"\$?\"; } $__vorn_unseen && builtin echo 1); do __vorn_keep_hooks; done >/dev/null 2>&1"
 
 __vorn_connect() {
   local endpoint=${VORN_CONTROL_ENDPOINT-} capability=${VORN_CONTROL_CAPABILITY-} directory=${VORN_CONTROL_POSIX-}
@@ -87,7 +87,7 @@ __vorn_install() {
     return 0
   fi
   if ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] >= 501)); then
-    PROMPT_COMMAND=("$__vorn_first_hook" "${PROMPT_COMMAND[@]:-:}" "$__vorn_last_hook")
+    PROMPT_COMMAND=("$__vorn_first_hook" "${PROMPT_COMMAND[@]:-}" "$__vorn_last_hook")
   else
     PROMPT_COMMAND=$__vorn_first_hook$'\n'${PROMPT_COMMAND-}$'\n'$__vorn_last_hook
   fi
@@ -106,9 +106,10 @@ else
   for __vorn_login in ~/.bash_profile ~/.bash_login ~/.profile; do
     if [[ -r $__vorn_login ]]; then
       . "$__vorn_login" || :
-      break
+      { break; } >/dev/null 2>&1
     fi
   done
 fi
 
-__vorn_install
+# Their files may have begun a trace.
+{ __vorn_install; } >/dev/null 2>&1

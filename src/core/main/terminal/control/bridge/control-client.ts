@@ -76,9 +76,10 @@ export class ControlClient {
     while (!(await settlesWithin(consumed, MARKER_REPEAT_MS)));
   }
 
-  /** Has the host end the channel, and tell the person why. */
-  leave(reason: ChannelLeave['reason']): void {
+  /** Has the host end the channel, and tell the person why. Never resolves: there is nothing more to do. */
+  leave(reason: ChannelLeave['reason']): Promise<never> {
     this.#write({ protocol: TERMINAL_CONTROL_PROTOCOL, sessionId: this.#sessionId, request: 'channel.leave', reason });
+    return new Promise(() => {});
   }
 
   /** Resolves when the terminal takes output. The host's time for a marker runs also after the person's Ctrl+S. */

@@ -12,6 +12,7 @@ import { REPLY_FIFO, REQUEST_FIFO } from '../session-directory.ts';
  *     D<folder>  C<line>  H<what `history 1` prints>  X<private or ignored>    as far as the shell knows them
  *     N                        "#" begins no comment in this shell
  *     O                        the history leaves out only a line that repeats the newest or begins with a blank
+ *     T<what `trap` prints>    in a shell that can't hide its hooks from a DEBUG trap
  *     E                        ends it
  *
  * The answer is a line with the id, once all is told. So a script never takes the late answer to an earlier one.

@@ -7,6 +7,8 @@ type Decision = Omit<ControlPayloads['history.decision'], 'commandId'>;
 
 const INTERRUPTED = 130;
 
+const DEBUG_TRAP = /^TRAPDEBUG |\bDEBUG$/m;
+
 const isComment = (line: string): boolean => line.split('\n').every((row) => /^\s*(?:#|$)/.test(row));
 
 /**
@@ -34,8 +36,9 @@ export class ShellReporter {
     const { verb, status, fields } = request;
     const newest = fields.get('H');
     const line = newest === undefined ? fields.get('C') : this.#history.entered(newest);
-    if (verb === 'locked') {
-      this.#client.leave('shell_settings');
+    if (verb === 'locked' || DEBUG_TRAP.test(fields.get('T') ?? '')) {
+      // The shell gets no answer, and so learns that it is alone.
+      await this.#client.leave('shell_settings');
     } else if (verb === 'prompt') {
       await this.#prompt(request);
     } else if (verb === 'command') {

@@ -66,7 +66,7 @@ async function serve(shell: string, terminal: string, pid: string): Promise<numb
     // Ctrl+C may have ended the one who waits for this.
     process.stdout.on('error', () => {}).write('ready');
     setInterval(() => {
-      if (!reporter.isAtPrompt && !['', startedAs].includes(commandLineOf(pid))) client.leave('shell_replaced');
+      if (!reporter.isAtPrompt && !['', startedAs].includes(commandLineOf(pid))) void client.leave('shell_replaced');
     }, REPLACEMENT_CHECK_MS);
     await Promise.race([client.closed, fifos.serve((request) => reporter.report(request))]);
   } finally {

@@ -12,7 +12,12 @@ async function linksIn(text: string): Promise<string[]> {
   const opened: string[] = [];
   const links = new TerminalPathLinks(term as unknown as ConstructorParameters<typeof TerminalPathLinks>[0], {
     resolve: ({ path, line, column, parserId }, { start, end }) => ({
-      ...{ blockId: 1, location, path, parserId, ...(line && { line }), ...(column && { column }) },
+      blockId: 1,
+      location,
+      path,
+      parserId,
+      ...(line && { line }),
+      ...(column && { column }),
       sourceRange: { startLine: start.y, startCell: start.x, endLine: end.y, endCell: end.x },
     }),
     exists: async ({ path }) => files.has(path),
