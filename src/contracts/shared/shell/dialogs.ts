@@ -1,3 +1,4 @@
+import type { ShellWindow } from './window.ts';
 export interface MessageBoxOptions {
   readonly type: 'question' | 'warning';
   readonly title: string;
@@ -10,6 +11,8 @@ export interface MessageBoxOptions {
   readonly cancelId: number;
   /** Takes the box away, as when it is closed without a button. */
   readonly signal?: AbortSignal;
+  /** Gets what the person types on before they see the box; otherwise the window that it belongs to. */
+  readonly typedFor?: ShellWindow;
 }
 
 export interface FileFilter {
