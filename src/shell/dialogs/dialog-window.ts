@@ -8,10 +8,6 @@ import type { Displays } from '../windows/displays.ts';
 import type { OpenShellDialog, ShellDialog, ShellDialogOptions } from './shell-dialog.ts';
 
 const ADDRESS = 'https://dialog.invalid/';
-/** For the empty document that has the keyboard before the dialog's own is there. */
-const HAND_ON_TYPED = `addEventListener('keydown', ({ key, ctrlKey, altKey, metaKey }) => {
-  if (key.length === 1 && !ctrlKey && !altKey && !metaKey) shellDialogSend(JSON.stringify({ typed: key }));
-})`;
 
 export interface DialogPorts {
   readonly browser: () => Browser;
@@ -62,16 +58,14 @@ class DialogWindow implements ShellDialog {
   }
 
   async #prepare({ session, target }: BrowserWindow, bounds: Rect, ports: DialogPorts): Promise<void> {
-    session.on('Runtime.bindingCalled', ({ payload }) => this.#receive(JSON.parse(payload)));
     session.tell('Runtime.runIfWaitingForDebugger');
-    session.tell('Runtime.addBinding', { name: 'shellDialogSend' });
-    if (this.#options.typedFor) session.tell('Runtime.evaluate', { expression: HAND_ON_TYPED });
     void this.#keyboard.give(session);
     // A running browser opens its windows in the size of the last one.
     const { windowId } = await session.ask('Browser.getWindowForTarget', { targetId: target });
     const { x: left, y: top, width, height } = bounds;
     session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
     session.on('Fetch.requestPaused', ({ requestId, request }) => this.#answer(session, requestId, request.url));
+    session.on('Runtime.bindingCalled', ({ payload }) => this.#receive(JSON.parse(payload)));
     // The window's first, empty document may still be loading.
     let isOwnDocument = false;
     session.on('Page.frameNavigated', ({ frame }) => {
@@ -99,6 +93,7 @@ class DialogWindow implements ShellDialog {
     session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
     session.tell('Page.enable');
     session.tell('Runtime.enable');
+    await session.ask('Runtime.addBinding', { name: 'shellDialogSend' });
     await session.ask('Page.addScriptToEvaluateOnNewDocument', { source: ports.script() });
     await load();
   }
