@@ -99,7 +99,7 @@ test('what is typed on does not answer a box that comes up; later the first Tab 
 test('what is typed on over a box that comes up goes where the caret stands below it', async () => {
   const { window, run } = opened;
   await run(`document.body.insertAdjacentHTML('beforeend', '<textarea id="text"></textarea>'); text.focus()`);
-  const answer = application.services.messageBox(box, window);
+  const answer = application.services.messageBox({ ...box, typedFor: window }, window);
   const dialog = await nextDialog();
   // Held keys are of before, however late the box came.
   await dialog.evaluate(`for (const key of ['b', ' ', 'c', 'Enter', 'd', 'Enter'])

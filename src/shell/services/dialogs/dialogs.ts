@@ -50,7 +50,7 @@ export function createDialogs({
   });
 
   async function messageBox(options: MessageBoxOptions, parent?: ShellWindow): Promise<number> {
-    const { type, title, message, detail = '', buttons, defaultId, cancelId, signal, typedFor = parent } = options;
+    const { type, title, message, detail = '', buttons, defaultId, cancelId, signal, typedFor } = options;
     const data: MessageBoxData = { type, message, detail, buttons, defaultId, cancelId };
     let answer = cancelId;
     const dialog = open({
