@@ -445,7 +445,7 @@ test('beside servers that hang, flood, write garbage or are stopped, one serves 
 test('nothing of a project runs until the person allows it: not for its servers, saves, search, terminals or views', async () => {
   const { application, folder } = await openProject(TRAPPED, setTraps);
   const { page } = application;
-  await application.applySettings({ formatOnSave: true });
+  await application.applySettings({ languageServers: undefined, allowProjectCode: undefined, formatOnSave: true });
   const editing = new Editing(application);
   const mistake = page.locator('.cm-lsp-diagnostic-error').filter({ visible: true });
   for (const name of ['a.py', 'main.go', 'a.js']) {

@@ -60,8 +60,10 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
     startup: host.viewStartup,
     activateForView: (pluginId, templateId) => host.observeViewActivation(pluginId, templateId, false),
   });
-  const unsavedInPlugins = (): readonly string[] =>
-    viewHosts().flatMap(({ facets: { files } }) => files?.unsavedInPlugin().map(baseName) ?? []);
+  const unsavedInPlugins = (onlyId?: string): readonly string[] =>
+    viewHosts()
+      .filter(({ ports }) => ports.pluginId === (onlyId ?? ports.pluginId))
+      .flatMap(({ facets: { files } }) => files?.unsavedInPlugin().map(baseName) ?? []);
   const handledFilePorts: HandledFilePorts = {
     ...tabs,
     notify,
@@ -82,7 +84,7 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
   );
   services.join({
     ports: {
-      pluginLayout: { ...pluginLayout, unsavedInPlugins },
+      pluginLayout: { ...pluginLayout, unsavedInPlugins: () => unsavedInPlugins() },
       openHandledFile: (...values) => openHandledFile(handledFilePorts, ...values),
     },
     closeGuard: {
@@ -120,7 +122,7 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
   }
 
   return {
-    ports: { documentRecovery: layout.documentRecovery },
+    ports: { documentRecovery: layout.documentRecovery, unsavedInPlugin: unsavedInPlugins },
     syncDeclared: (entries) => waiting.pluginsListed(entries),
     prepareClose: (tabId, capture) => layout.prepareDocumentClose(tabId, capture),
     dispose: removeLifecycle,
