@@ -52,7 +52,9 @@ export class ControlEventProjection {
         const { commandId } = payload;
         const { decision, reason } = this.#repeats ? KEPT : payload;
         const consumerPolicy = decision === 'persist' ? this.#consumerPolicy : 'display-only';
-        return journal.decide(commandId, { decision, reason }) ? { kind, history: { decision, reason, consumerPolicy } } : null;
+        return journal.decide(commandId, { decision, reason })
+          ? { kind, history: { decision, reason, consumerPolicy } }
+          : null;
       }
       case 'command.started':
         return journal.start(payload.commandId, sequence, location.ref) ? { kind } : null;

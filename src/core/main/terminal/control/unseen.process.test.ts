@@ -44,12 +44,16 @@ it.each([
   ['zsh', 'hook() { echo "hook $?" }; precmd_functions+=(hook)', TRACED],
   ['zsh', 'set -x', ['true', 'false']],
   ['fish', '', [...LINES, 'set fish_trace 1', 'true', 'set -e fish_trace', 'true']],
-] as const)('%s with %j shows what it shows elsewhere, and tells each line', { timeout: 60_000 }, async (shell, settings, lines) => {
-  const plain = await enterAll(shell, settings, lines, ['-i']);
-  const { seen, texts } = await enterAll(shell, settings, lines, []);
-  expect(seen).toBe(plain.seen);
-  expect(texts).toEqual(lines);
-});
+] as const)(
+  '%s with %j shows what it shows elsewhere, and tells each line',
+  { timeout: 60_000 },
+  async (shell, settings, lines) => {
+    const plain = await enterAll(shell, settings, lines, ['-i']);
+    const { seen, texts } = await enterAll(shell, settings, lines, []);
+    expect(seen).toBe(plain.seen);
+    expect(texts).toEqual(lines);
+  },
+);
 
 it.each([
   ['bash', 'readonly PROMPT_COMMAND', 'shell_settings'],

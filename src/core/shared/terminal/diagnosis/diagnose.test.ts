@@ -25,7 +25,8 @@ it.each([
   expect([hint?.key, Object.values(hint?.vars ?? {}).at(-1), hint?.proposal?.command]).toEqual([key, name, proposed]);
 });
 
-const PYTHON = '  File "/usr/lib/python3.11/socketserver.py", line 456, in __init__\nOSError: [Errno 98] Address already in use';
+const PYTHON =
+  '  File "/usr/lib/python3.11/socketserver.py", line 456, in __init__\nOSError: [Errno 98] Address already in use';
 const JAVA = `java.net.BindException: Address already in use
 \tat java.base/sun.nio.ch.Net.bind(Net.java:555)`;
 
@@ -35,7 +36,11 @@ it.each([
   ['python3 app.py --workers 16', PYTHON, undefined],
   ['PORT=3000 python3 app.py', PYTHON, '3000'],
   ['gunicorn app --workers 16 -b localhost:8001', "Connection in use: ('127.0.0.1', 8000)", '8000'],
-  ['uvicorn a:b', "[Errno 98] error while attempting to bind on address ('127.0.0.1', 8002): address already in use", '8002'],
+  [
+    'uvicorn a:b',
+    "[Errno 98] error while attempting to bind on address ('127.0.0.1', 8002): address already in use",
+    '8002',
+  ],
   ['flask run', 'Address already in use\nPort 5000 is in use by another program.', '5000'],
   ['java -jar a.jar --server.port=8081', JAVA, '8081'],
   ['java -jar a.jar', 'Web server failed to start. Port 8080 was already in use.', '8080'],

@@ -6,7 +6,12 @@ const files = new Set<string>();
 /** The file, line and column that each part of a printed line leads to, among files that there are. */
 async function linksIn(text: string): Promise<string[]> {
   const cells = Array.from(text, (character) => ({ getChars: () => character, getWidth: () => 1 }));
-  const row = { length: cells.length, isWrapped: false, translateToString: () => text, getCell: (x: number) => cells[x] };
+  const row = {
+    length: cells.length,
+    isWrapped: false,
+    translateToString: () => text,
+    getCell: (x: number) => cells[x],
+  };
   const term = { cols: 999, buffer: { active: { length: 1, getLine: (y: number) => (y === 0 ? row : undefined) } } };
   const location = { handle: 'h', generation: 1, scheme: 'file', displayAuthority: '', displayPath: '/' };
   const opened: string[] = [];
@@ -56,7 +61,7 @@ it.each([
   ['my dir/test_a.py:3: AssertionError', 'my dir/test_a.py|3'],
   ['FAILED test/test_a.py::test_x - assert 1 == 2', 'test/test_a.py'],
   ['/p/my dir/a.js', '/p/my dir/a.js'],
-  ["\tmodified:   my dir/a.js", 'my dir/a.js'],
+  ['\tmodified:   my dir/a.js', 'my dir/a.js'],
   ["cat: 'my dir/a.js': Permission denied", 'my dir/a.js'],
   ["a.rb:3:in `f': no (RuntimeError)", 'a.rb|3'],
   ['PHP Parse error:  unexpected token in /p/my dir/a.php on line 3', '/p/my dir/a.php|3'],
