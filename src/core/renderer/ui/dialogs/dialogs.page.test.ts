@@ -44,8 +44,10 @@ test('a question that comes while the person types is answered by none of the ke
   field.focus();
   await keys('a');
   const answered = confirmDialog('Delete it?', { ok: 'Delete' });
-  await keys(' {Enter}y');
+  await keys(' {Enter}y{Tab}{Tab}{Enter}{Escape}');
   expect(shown('.app-modal-title')).toEqual(['Delete it?']);
+  // Only once the typing has stopped.
+  await new Promise((resolve) => setTimeout(resolve, 1_050));
   await keys('{Tab}{Tab}{Enter}');
   expect(await answered).toBe(true);
   expect(document.activeElement).toBe(field);
