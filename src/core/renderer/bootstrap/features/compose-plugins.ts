@@ -6,6 +6,7 @@ import { pluginSettingsSource } from '../../plugin-host/administration/settings-
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import { activateApplicationServiceProviders } from '../../plugin-host/services/provider-activation.ts';
+import { mayStopWithUnsaved } from '../../plugin-host/stop-question.ts';
 import { subscribePluginWindowNotices } from '../../plugin-host/window-notices.ts';
 import type { PluginNeighbours } from '../plugins/features.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
@@ -220,6 +221,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     syncEnabled,
     quiesce: (notice) => host.current?.quiesce(notice),
     documentRecovery: recovery,
+    mayStop: (id) => mayStopWithUnsaved(administered.unsavedInPlugin(id)),
     schedules: () => host.current?.features.ports.schedules(),
     openHostTerminal: (runToken, title) => terminals.terminalTabs.openHostTerminal(runToken, title),
     flushSession: () => tabs.session.flush(tabs.workspace.folders),

@@ -3,10 +3,10 @@ import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { isPluginActivationCandidate } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
-import { confirmDialog } from '../../ui/dialogs/confirm-dialog.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../ui/kit/kit-button.ts';
 import { reconcileChildren } from '../../ui/kit/reconcile-children.ts';
+import { mayStopWithUnsaved } from '../stop-question.ts';
 import { type CatalogueCard, type CatalogueCardPorts, renderCatalogueCard } from './catalogue-card.ts';
 import {
   ALL_PLUGIN_GROUPS,
@@ -122,11 +122,8 @@ export class PluginsPane {
       await this.refreshAfterChange();
   }
 
-  /** False when the person would rather save first what only the plugin has. */
-  async #mayStop(pluginId: string): Promise<boolean> {
-    const title = this.#ports.host.unsavedInPlugin(pluginId).join(', ');
-    const ok = (): string => t('pluginTabs.stopAnyway');
-    return title === '' || confirmDialog(() => t('pluginTabs.unsavedInPlugin', { title }), { ok, danger: true });
+  #mayStop(pluginId: string): Promise<boolean> {
+    return mayStopWithUnsaved(this.#ports.host.unsavedInPlugin(pluginId));
   }
 
   refreshLanguage(): void {
