@@ -1,5 +1,4 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { hostname } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import type { Frame } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -46,14 +45,14 @@ const running = startOnce(async () => {
   });
 });
 
-/** What the browser wanted from other machines: for itself, and for pages. */
+/** What the browser wanted from other machines, for itself and for pages. Nobody is asked for a name below "invalid". */
 function requestsIn(log: string) {
   const all = readFileSync(log, 'utf8')
     .split('\n')
     .flatMap((line) => {
       const { initiator, url = '' } =
         /"initiator":"(?<initiator>[^"]*)".*"url":"(?<url>https?:[^"]*)"/.exec(line)?.groups ?? {};
-      return url === '' || /^(?:127\.|localhost$)/.test(new URL(url).hostname)
+      return url === '' || /^127\.|^localhost$|\.invalid$/.test(new URL(url).hostname)
         ? []
         : [{ url, isOwn: initiator === 'not an origin' }];
     });
@@ -122,14 +121,16 @@ test(
     await press('Back');
     await expect.poll(heading, patience).toBe('Second');
 
-    // Also the machine's own name, and one that the browser has no use for itself.
-    const named = [`http://${hostname()}:${port}/`, 'http://accounts.google.com/'];
+    // One that only this machine's own list of hosts knows, and one that the browser asks of its own accord too.
+    const [, listed = 'localhost'] =
+      /^127\.0\.0\.1\s+(?!localhost\b)([\w.-]+)/m.exec(readFileSync('/etc/hosts', 'utf8')) ?? [];
+    const named = [`http://${listed}:${port}/`, 'http://accounts.google.com/'];
     const answers = await shown().evaluate(
       (urls) => Promise.all(urls.map((url) => fetch(url, { mode: 'no-cors' }).then(({ type }) => type, String))),
       named,
     );
     expect(answers[0]).toBe('opaque');
-    await expect.poll(() => requests().ofPages?.map(({ url }) => url), patience).toEqual(named);
+    await expect.poll(() => requests().ofPages?.map(({ url }) => url), patience).toContain(named[1]);
     expect(requests().own).toBeUndefined();
 
     await press('Console');

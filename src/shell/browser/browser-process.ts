@@ -8,8 +8,8 @@ const LAST_WORDS_LENGTH = 4_000;
 const OUT_OF_MEMORY = /^\[(\d+):[^\]\n]*\] V8 \w+ OOM/gm;
 const OUT_OF_MEMORY_KEPT = 32;
 
-/** Where the browser looks for its maker's services. It refuses this port before it connects to anything. */
-const NO_SERVICE = 'https://127.0.0.1:1';
+/** Where the browser looks for its maker's services: a host that it asks nobody for. */
+const NO_SERVICE = 'no-service.invalid';
 
 const SWITCHES = [
   '--no-first-run',
@@ -32,6 +32,8 @@ const SWITCHES = [
   // A page in a view could otherwise take the keyboard while the person types beside it. Whoever asks for a page's
   // process starts the tracing, whose own process would stay.
   '--enable-features=BlockingFocusWithoutUserActivation,TracingServiceInProcess',
+  // It would take over the whole screen, with the keyboard, and read what stands there.
+  '--disable-blink-features=EyeDropperAPI',
   // A watchdog in every process that reports hangs to nobody, and questions to the maker about the time.
   '--disable-features=EnableHangWatcher,EnableHangWatcherOnGpuProcess,NetworkTimeServiceQuerying',
   // The browser itself asks for accounts, models and messages at each start. Pages still reach every host.
@@ -44,7 +46,8 @@ const SWITCHES = [
     'gcm-registration-url',
     'optimization-guide-service-get-models-url',
     'optimization-guide-service-get-hints-url',
-  ].map((service) => `--${service}=${NO_SERVICE}`),
+  ].map((service) => `--${service}=https://${NO_SERVICE}`),
+  `--host-resolver-rules=MAP ${NO_SERVICE} ^NOTFOUND`,
 ];
 
 export interface BrowserOptions {

@@ -48,6 +48,9 @@ async function answerOf<Answer>(pending: Promise<Answer>): Promise<Answer> {
   return answer;
 }
 
+/** Keys count after this time without one. */
+const CALM_MS = 1_100;
+
 const box: MessageBoxOptions = {
   type: 'question',
   title: 'Vorn',
@@ -69,10 +72,8 @@ test('a message box answers the pressed button; Escape and its close button give
 
   const escaped = messageBox(box, opened.window);
   const dialog = await nextDialog();
-  await vi.waitFor(async () => {
-    if (!dialog.isClosed()) await dialog.keyboard.press('Escape').catch(() => {});
-    expect(dialog.isClosed()).toBe(true);
-  });
+  await pause(CALM_MS);
+  await dialog.keyboard.press('Escape').catch(() => {});
   expect(await answerOf(escaped)).toBe(2);
 
   const closed = messageBox(box, opened.window);
@@ -80,14 +81,42 @@ test('a message box answers the pressed button; Escape and its close button give
   expect(await answerOf(closed)).toBe(2);
 });
 
-test('Enter held for the window below does not answer a box that comes up; pressed later it takes the default', async () => {
+test('what is typed on does not answer a box that comes up; later the first Tab reaches the safe answer', async () => {
   const answer = application.services.messageBox(box);
   const dialog = await nextDialog();
-  await dialog.evaluate(`dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat: true }))`);
-  expect(dialog.isClosed()).toBe(false);
-  await pause(350);
+  for (const key of ['a', 'Tab', 'Enter', 'ArrowRight', ' ', 'Escape']) {
+    await dialog.keyboard.press(key);
+    await pause(CALM_MS / 4);
+  }
+  await pause(CALM_MS);
+  await dialog.keyboard.press('Enter');
+  expect(await dialog.locator('button:focus').count()).toBe(0);
+  await dialog.keyboard.press('Tab');
   await dialog.keyboard.press('Enter').catch(() => {});
   expect(await answerOf(answer)).toBe(1);
+});
+
+test('what is typed on over a box that comes up goes where the caret stands below it', async () => {
+  const { window, run } = opened;
+  await run(`document.body.insertAdjacentHTML('beforeend', '<textarea id="text"></textarea>'); text.focus()`);
+  const answer = application.services.messageBox({ ...box, typedFor: window }, window);
+  const dialog = await nextDialog();
+  // Held keys are of before, however late the box came.
+  await dialog.evaluate(`for (const key of ['b', ' ', 'c', 'Enter', 'd', 'Enter'])
+    dispatchEvent(new KeyboardEvent('keydown', { key, repeat: true }))`);
+  await expect.poll(() => run('return text.value')).toBe('b c\nd');
+  await run('text.remove()');
+  await pause(CALM_MS);
+  await dialog.keyboard.press('Escape').catch(() => {});
+  expect(await answerOf(answer)).toBe(2);
+});
+
+test('a box goes by itself when there is nothing left to ask', async () => {
+  const lifetime = new AbortController();
+  const answer = application.services.messageBox({ ...box, signal: lifetime.signal });
+  await nextDialog();
+  lifetime.abort();
+  expect(await answerOf(answer)).toBe(2);
 });
 
 test('two boxes wait at once, and a plugin’s markup in their texts stays text', async () => {

@@ -2,6 +2,8 @@ import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { networkInterfaces } from 'node:os';
+import { basename } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ChildView, ViewEvent, ViewOptions } from '#contracts/shared/shell/index.ts';
@@ -205,6 +207,17 @@ test('every document needs the guard’s leave, and the page reaches nothing of 
   expect(await view.run(`new Promise((done) => ${inView}.onmessage = ({ data }) => done(data))`)).toBe(2);
   view.focus();
   await expect.poll(() => view.run('document.hasFocus()')).toBe(true);
+});
+
+test('the browser shows no dialog of its own for what a page wants from the person', async () => {
+  const path = fileURLToPath(import.meta.url);
+  const { view } = createView({ chooseFile: async () => path });
+  await view.load(`${site}/`);
+  await clickInto(view);
+  expect(await view.run('typeof EyeDropper')).toBe('undefined');
+  await view.run(`Object.assign(document.querySelector('input'), { type: 'file' }).click()`);
+  const name = `document.querySelector('input').files[0]?.name ?? null`;
+  await expect.poll(() => view.run(name)).toBe(basename(path));
 });
 
 test('a page that was clicked can’t take the keyboard back', async () => {

@@ -107,15 +107,23 @@ export class ViewFrame {
     }
   }
 
+  /** In place of the browser's own dialog. */
+  async #chooseFile(session: ProtocolSession, { backendNodeId }: Result): Promise<void> {
+    const path = await this.#ports.options.chooseFile?.();
+    if (path != null) session.tell('DOM.setFileInputFiles', { files: [path], backendNodeId });
+  }
+
   /** For the view's own frame, and for each inside it that has another process. */
   #prepare(session: ProtocolSession): void {
     const { layer, options, origin } = this.#ports;
     session.on('Runtime.bindingCalled', ({ name, payload }) => name === VIEW_BINDING && this.#note(payload));
     session.on('Page.windowOpen', ({ url }) => options.popup?.(url));
+    session.on('Page.fileChooserOpened', (chooser) => void this.#chooseFile(session, chooser));
     mirrorConsole(session, this.#ports.console);
     this.#ports.hold(session);
     attachFrames(layer.browser, session, (inner) => this.#prepare(inner));
     session.tell('Page.enable');
+    session.tell('Page.setInterceptFileChooserDialog', { enabled: true });
     session.tell('Runtime.enable');
     session.tell('Runtime.addBinding', { name: VIEW_BINDING, executionContextName: BRIDGE_WORLD });
     const preferences = options.session ? options.preferences : {};

@@ -8,6 +8,8 @@ let abandoned: number;
 let isUsed: boolean;
 let tidied: number;
 let reloaded: () => void;
+let pong: () => void;
+let answerBox: (signal: AbortSignal) => number | Promise<number>;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -16,7 +18,8 @@ beforeEach(() => {
   abandoned = 0;
   isUsed = false;
   tidied = 0;
-  let pong = (): void => {};
+  pong = () => {};
+  answerBox = () => (asked === 1 ? 0 : 1);
   const page = {
     onGone: () => {},
     on: (_event: string, listener: () => void) => (reloaded = listener),
@@ -34,7 +37,10 @@ beforeEach(() => {
   };
   const window = { page, on: () => {}, abandon: () => abandoned++ } as unknown as ApplicationWindow;
   careForPage(window, {
-    messageBox: async () => (++asked === 1 ? 0 : 1),
+    messageBox: async ({ signal }) => {
+      asked++;
+      return await answerBox(signal!);
+    },
     giveUp: () => {},
   });
 });
@@ -62,4 +68,22 @@ test('each start is tidied up after once, when the person leaves the page alone'
   reloaded();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(tidied).toBe(2);
+});
+
+test('the question goes as soon as the page answers', async () => {
+  const gone = vi.fn();
+  answerBox = (signal) =>
+    new Promise((resolve) => {
+      signal.addEventListener('abort', () => {
+        gone();
+        resolve(0);
+      });
+    });
+  answers = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([asked, gone.mock.calls.length]).toEqual([1, 0]);
+  answers = true;
+  pong();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([asked, gone.mock.calls.length, abandoned]).toEqual([1, 1, 0]);
 });

@@ -55,7 +55,7 @@ function recover(window: ApplicationWindow, { messageBox, giveUp, now = Date.now
 function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
   let unanswered = 0;
   let lastTick = 0;
-  let isAsking = false;
+  let asking: AbortController | null = null;
   let tidiesAt = performance.now() + STARTED_MS;
 
   async function tidy(): Promise<void> {
@@ -65,7 +65,7 @@ function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
   }
 
   async function ask(): Promise<void> {
-    isAsking = true;
+    asking = new AbortController();
     const answer = await messageBox({
       type: 'warning',
       title: t('browser.hangsTitle'),
@@ -74,8 +74,10 @@ function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
       buttons: [t('browser.wait'), t('browser.close')],
       defaultId: 0,
       cancelId: 0,
+      signal: asking.signal,
+      typedFor: window,
     });
-    isAsking = false;
+    asking = null;
     unanswered = 0;
     if (answer === 1) window.abandon();
   }
@@ -85,13 +87,14 @@ function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
   });
   window.page.onPong(() => {
     unanswered = 0;
+    asking?.abort();
   });
   const timer = setInterval(() => {
     // After a sleep of the machine nobody has had the time to answer.
     const slept = performance.now() - lastTick > 2 * PING_MS;
     lastTick = performance.now();
     if (slept) unanswered = 0;
-    if (isAsking || !window.page.ping()) return;
+    if (asking || !window.page.ping()) return;
     if (++unanswered > PINGS_TO_ASK) void ask();
     else if (lastTick >= tidiesAt) void tidy();
   }, PING_MS).unref();

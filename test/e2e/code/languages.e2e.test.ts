@@ -445,7 +445,7 @@ test('beside servers that hang, flood, write garbage or are stopped, one serves 
 test('nothing of a project runs until the person allows it: not for its servers, saves, search, terminals or views', async () => {
   const { application, folder } = await openProject(TRAPPED, setTraps);
   const { page } = application;
-  await application.applySettings({ formatOnSave: true });
+  await application.applySettings({ languageServers: undefined, allowProjectCode: undefined, formatOnSave: true });
   const editing = new Editing(application);
   const mistake = page.locator('.cm-lsp-diagnostic-error').filter({ visible: true });
   for (const name of ['a.py', 'main.go', 'a.js']) {
@@ -476,6 +476,8 @@ test('nothing of a project runs until the person allows it: not for its servers,
   await page.getByText('Python').first().waitFor();
   await page.keyboard.press('Escape');
   expect(sprungTraps(folder)).toEqual([]);
+  // What is run without a folder of its own is not run where the person started the application, either.
+  expect(readlinkSync(`/proc/${application.host.pid}/cwd`)).toBe(realpathSync(application.home));
 
   await page.getByRole('button', { name: 'Allow in this project' }).first().click();
   await editing.open('a.js');

@@ -1,13 +1,19 @@
+import type { ShellWindow } from './window.ts';
+
 export interface MessageBoxOptions {
   readonly type: 'question' | 'warning';
   readonly title: string;
   readonly message: string;
   readonly detail?: string;
   readonly buttons: readonly string[];
-  /** The button that Enter presses. */
+  /** The safe answer. It stands out, and is the first that the Tab key reaches; none is chosen when the box comes up. */
   readonly defaultId: number;
   /** The answer when the box is closed without a button. */
   readonly cancelId: number;
+  /** Takes the box away, as when it is closed without a button. */
+  readonly signal?: AbortSignal;
+  /** For a box that comes up by itself: gets what the person types on in this window before they see the box. */
+  readonly typedFor?: ShellWindow;
 }
 
 export interface FileFilter {

@@ -90,6 +90,8 @@ export interface ViewOptions {
    * brought was wrong. Told of each answer that says so.
    */
   loginWanted?(origin: string, isRefused: boolean): void;
+  /** The person has opened a file field of the page, which gets this path; null, or no such function, for none. */
+  chooseFile?(): Promise<string | null>;
 }
 
 export interface ViewLogin {

@@ -1,3 +1,4 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { registerWebPreviewIpc, registerWebPreviewResourcesIpc } from '../ipc/application/web-preview-channels.ts';
 import type { HostFeature, HostServices } from './feature.ts';
 import { authorizeWebPreviewConsumer } from './plugin-ports.ts';
@@ -10,6 +11,7 @@ export function composeWebPreview(host: HostServices): HostFeature {
     run: (owner, work) => contexts.run(owner, work),
     windowFor: (owner) => registry.windowFor(owner),
     openExternal: (href) => shell.openExternal(href),
+    chooseFile: async (window) => (await shell.openDialog({ title: t('webPreview.chooseFile') }, window))?.[0] ?? null,
     enabled: () => settings.get()['workbench.webPreview'],
   });
   registerWebPreviewResourcesIpc(channels, previews, {

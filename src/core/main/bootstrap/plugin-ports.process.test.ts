@@ -118,11 +118,11 @@ test('"--disable-plugins" leaves the product and a development session out', () 
   const start = (...argv: string[]) =>
     withPluginHost(
       initializePluginStartup(isolatedHomeEnvironment, argv, () => ({ session: 1 }) as never),
-      { ideActionProvider: 'own' },
+      { ideActionProviders: ['own'] },
     );
   expect(start()).toEqual({
     pluginsAvailable: true,
-    pluginHost: { ideActionProvider: 'own' },
+    pluginHost: { ideActionProviders: ['own'] },
     pluginDevelopment: { session: 1 },
   });
   expect(start('--disable-plugins')).toEqual({

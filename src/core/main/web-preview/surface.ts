@@ -42,12 +42,14 @@ export function createWebPreviewSurface(
   scope: DefaultResourceScope,
   events: SurfaceEvents,
   clock: Clock,
+  chooseFile: () => Promise<string | null>,
 ): WebPreviewSurface {
   const view = window.createView({
     label: t('webPreview.title'),
     sandbox: ['allow-forms'],
     mayNavigate: (url, isTop) => events.mayNavigate(url, isTop),
     popup: (url) => events.popup(url),
+    chooseFile,
     loginWanted: (origin, isRefused) => events.loginWanted(origin, isRefused),
   });
   scope.own(() => view.close());

@@ -12,9 +12,12 @@ import { App } from './app.ts';
 import { EMPTY_RENDERER_PRODUCT_OPTIONS } from './product-options.ts';
 import { reportBootstrapFailure, showStartupFailure } from './startup-failure.ts';
 import { StartupMetrics } from './startup-metrics.ts';
+import { keepTypingOn } from './typing-on.ts';
 
 /** Starts the workbench of this window. Whatever fails on the way is told in the window. */
 export async function startRendererApplication(product = EMPTY_RENDERER_PRODUCT_OPTIONS): Promise<void> {
+  let app: App | undefined;
+  keepTypingOn(() => app?.runtime.current?.status.notify(t('session.typedMeanwhile')));
   try {
     const hostApi = claimHostApi();
     void initRendererTelemetry(hostApi.telemetryEnabled, hostApi.homeDir, hostApi.telemetryCapture);
@@ -24,7 +27,8 @@ export async function startRendererApplication(product = EMPTY_RENDERER_PRODUCT_
     const themes = new ThemeCatalogue();
     await followUserThemes(hostApi, themes);
     const settings = new SettingsService({ host: hostApi, appearance, themes });
-    await new App({ hostApi, product, startupMetrics, settings }).init();
+    app = new App({ hostApi, product, startupMetrics, settings });
+    await app.init();
   } catch (error) {
     reportBootstrapFailure(error);
     showStartupFailure(t('editor.startupFailed', { error: failureText(error) }));

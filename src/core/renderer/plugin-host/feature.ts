@@ -91,6 +91,8 @@ export interface PluginHostPorts {
           finishDocumentReplacement(opId: string, committed: boolean): unknown;
         })
     | undefined;
+  /** The titles of files whose unsaved changes only this plugin has: they end with it. */
+  unsavedInPlugin(pluginId: string): readonly string[];
   /** Undefined in a window without an assistant for the files that plugins draw. */
   readonly editorAi: EditorAiHost | undefined;
   /** True once the host process plans the activation and runs the services. */
@@ -117,6 +119,7 @@ export interface PluginHostPorts {
 
 export const NO_PLUGIN_HOST_PORTS: PluginHostPorts = {
   documentRecovery: undefined,
+  unsavedInPlugin: () => [],
   editorAi: undefined,
   nativeServices: false,
   availableContracts: () => new Map(),

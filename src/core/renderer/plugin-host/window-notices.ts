@@ -19,6 +19,8 @@ export interface PluginWindowNoticePorts {
   /** Undefined in a window that runs no plugins. A drain answers the presence from before it. */
   quiesce(notice: PluginQuiesceNotice): Promise<PluginWindowReport> | undefined;
   documentRecovery(): PluginHostPorts['documentRecovery'];
+  /** Asks when only the plugin has what was changed in a file: that ends with the plugin. */
+  mayStop(pluginId: string): Promise<boolean>;
   openHostTerminal(runToken: string, title: string): unknown;
   flushSession(): Promise<unknown>;
   /** Undefined while the window's plugins are not up. */
@@ -38,9 +40,11 @@ export function subscribePluginWindowNotices(ports: PluginWindowNoticePorts): ((
     if (phase !== 'released' || committed) await api.pluginsQuiesceAck(opId, phase, report);
   }
 
-  /** Whether every unsaved text that the coming packages can't open is taken care of. */
+  /** Whether every unsaved text that ends with a package, or that the coming one can't open, is taken care of. */
   async function settleDocuments({ opId, replacements = [] }: PluginQuiesceNotice): Promise<boolean> {
     for (const replacement of replacements) {
+      // Before a removal the list of plugins has asked.
+      if (!replacement.removed && !(await ports.mayStop(replacement.pluginId))) return false;
       const settled = await ports
         .documentRecovery()
         ?.prepareDocumentReplacement(replacement.pluginId, replacement, opId);

@@ -1,5 +1,6 @@
 /** Turns the builtin packages into what the plugin host is composed with. An installed package never gets in here. */
 import { isDeepStrictEqual } from 'node:util';
+import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
 import { HOST_SERVICE_CONTRACTS } from '#contracts/plugin-api/services/host-contracts.ts';
 import { manifestContribution, manifestRows } from '#contracts/plugin-api/packages/manifest-reading.ts';
 import type { ProductPolicy } from '#contracts/shared/product/policy.ts';
@@ -174,17 +175,17 @@ function tunnelOperations(packages: readonly DeployedPackage[]): Compiled {
   return assets.length > 0 ? { tunnelOperationAssets: assets } : {};
 }
 
-/** The package through which the person follows agents' tasks also runs those of the workbench. */
+/** A package that may run agents, and shows their tasks, also runs those of the workbench. Of several the person chooses. */
 function ideActions(packages: readonly DeployedPackage[]): Compiled {
-  const provider = onlyOne(
-    packages.filter(({ manifest }) =>
+  const providers = packages.filter(
+    ({ manifest }) =>
+      pluginDeclaredCapabilities(manifest).includes('agent-orchestration') &&
       manifestRows(manifestContribution(manifest, 'agentContributions')).some(
         ({ kind }) => kind === AGENT_TASK_VIEW_KIND,
       ),
-    ),
-    'view of agent tasks',
   );
-  return provider ? { ideActionProvider: provider.id, ideActions: PRODUCT_IDE_ACTION_CONTRIBUTIONS } : {};
+  if (providers.length === 0) return {};
+  return { ideActionProviders: providers.map(({ id }) => id), ideActions: PRODUCT_IDE_ACTION_CONTRIBUTIONS };
 }
 
 /** Each answers some members of the composition, all read through the signed inventory. */

@@ -61,11 +61,12 @@ const withDescriptor = (id: string) =>
   );
 
 test('the composition holds what one shipped package claims, and nothing that two do', () => {
-  const agents = writePackage('agents', { contributes: { agentContributions: [TASK_VIEW] } });
+  const capabilities = ['agent-orchestration'];
+  const agents = writePackage('agents', { capabilities, contributes: { agentContributions: [TASK_VIEW] } });
   const { built } = ship(agents, withDescriptor('usage'));
   const composition = compose(built);
   expect(composition).toMatchObject({
-    ideActionProvider: 'agents',
+    ideActionProviders: ['agents'],
     nativeUsage: { provider: { pluginId: 'usage', descriptorId: 'tool' }, identities: [{ coordinate: 'sample.tool' }] },
   });
   const [plan] = Object.values(composition.serviceCataloguePlans!);
@@ -74,9 +75,11 @@ test('the composition holds what one shipped package claims, and nothing that tw
   );
   expect(plan!.entries).toEqual([...HOST_SERVICE_CONTRACTS, sample]);
 
-  const rival = writePackage('rival', { contributes: { agentContributions: [TASK_VIEW] } });
-  const both = compose(ship(agents, rival, withDescriptor('usage'), withDescriptor('meter')).built);
-  expect([both.ideActionProvider, both.nativeUsage]).toEqual([undefined, undefined]);
+  // Who runs agents is the person's to choose. A task view alone makes nobody one of them.
+  const rival = writePackage('rival', { capabilities, contributes: { agentContributions: [TASK_VIEW] } });
+  const viewer = writePackage('viewer', { contributes: { agentContributions: [TASK_VIEW] } });
+  const both = compose(ship(agents, rival, viewer, withDescriptor('usage'), withDescriptor('meter')).built);
+  expect([both.ideActionProviders, both.nativeUsage]).toEqual([['agents', 'rival'], undefined]);
 });
 
 test('a configuration target is expected from the package that describes it', () => {

@@ -4,8 +4,11 @@ import type { MessageBoxData } from '../../services/dialogs/dialog-data.ts';
 import { make, makeIcon } from '../elements.ts';
 import { host, readData } from './dialog-page.ts';
 
-/** Keys pressed this early were meant for the window that had the focus before. */
-const DEAF_MS = 300;
+/**
+ * Most boxes come up by themselves, over somebody who types. Keys count once none was pressed for this long: earlier ones
+ * were meant for the window that had the focus before, which gets the letters.
+ */
+const CALM_MS = 1_000;
 
 const { type, message, detail, buttons, defaultId, cancelId } = readData<MessageBoxData>();
 const answer = (button: number): void => host.send({ button });
@@ -35,20 +38,37 @@ document.body.append(
   ),
   make('div', { className: 'dialog-buttons' }, ...made),
 );
-made[defaultId]?.focus();
+// No button: Enter and the space bar choose nothing before the person does.
+document.body.tabIndex = -1;
+document.body.focus();
 
+/** An Enter that no letter follows was perhaps an answer. */
+let breaks = '';
+function handOn({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): void {
+  if (ctrlKey || altKey || metaKey) return;
+  if (key === 'Enter') breaks += '\n';
+  if (key.length !== 1) return;
+  host.send({ typed: breaks + key });
+  breaks = '';
+}
+
+let calmFrom = performance.now() + CALM_MS;
 addEventListener(
   'keydown',
   (event) => {
-    if (event.timeStamp < DEAF_MS || event.repeat) {
+    if (event.timeStamp < calmFrom || event.repeat) {
+      calmFrom = event.timeStamp + CALM_MS;
       event.preventDefault();
+      handOn(event);
       return;
     }
     if (event.key === 'Escape') answer(cancelId);
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
-    if (!step) return;
     const current = made.findIndex((button) => button === document.activeElement);
-    made[(current + step + made.length) % made.length]?.focus();
+    if (current === -1 && (step || event.key === 'Tab')) {
+      event.preventDefault();
+      made[defaultId]?.focus();
+    } else if (step) made[(current + step + made.length) % made.length]?.focus();
   },
   { capture: true },
 );

@@ -30,8 +30,8 @@ export const browser = {
   close: { en: 'Close', ru: 'Закрыть' },
   hangsTitle: { en: 'The window does not respond', ru: 'Окно не отвечает' },
   hangs: {
-    en: 'You can wait for it, or close it. Closing loses what was not saved yet.',
-    ru: 'Можно подождать или закрыть его. При закрытии пропадёт то, что ещё не сохранено.',
+    en: 'You can wait for it, or close it. Unsaved text is kept, but for what was typed in the last moments.',
+    ru: 'Можно подождать или закрыть его. Несохранённый текст останется, кроме набранного в последние мгновения.',
   },
   wait: { en: 'Wait', ru: 'Подождать' },
 } satisfies Messages;

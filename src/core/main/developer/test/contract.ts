@@ -2,6 +2,7 @@ import type { EnvironmentBindingRef, EnvironmentLanguage } from '#contracts/shar
 import type { TestPrepareRequest } from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import type { TestRunPlan, TestRunRef } from '#contracts/shared/developer/test/runs.ts';
+import type { JavaScriptTest } from '#core/shared/developer/test/javascript-tests.ts';
 import type { ParserWorker } from '#core/shared/lifecycle/parser-worker.ts';
 import type { ExecuteProcess } from '../../platform/process/process-execution.ts';
 import type { ProcessJoin } from '../../terminal/pty/contract.ts';
@@ -48,6 +49,8 @@ export interface PlannedTest {
   /** With the candidates that the preparation resolved. */
   readonly request: TestPrepareRequest;
   readonly sourceRevision: string;
+  /** What the file declares, where it is JavaScript. */
+  readonly declaredTests: readonly JavaScriptTest[];
   readonly bindingRef: EnvironmentBindingRef | null;
   readonly plan: TestRunPlan;
   readonly environment: Variables;

@@ -27,7 +27,8 @@ describe('Vitest', { timeout: 120_000 }, () => {
   const IMPORT = `import { describe, expect, test } from 'vitest';`;
   const FILES = {
     'packages/a/package.json': manifest('vitest', { type: 'module' }),
-    'packages/a/vitest.config.js': 'export default { test: { testTimeout: 1500 } };',
+    'packages/a/vitest.config.js':
+      'export default { test: { testTimeout: 1500, coverage: { thresholds: { lines: 100, "src/*.js": { lines: 100 } } } } };',
     'packages/a/src/m.js':
       'export function add(a, b) {\n  return a + b;\n}\nexport function never() {\n  return 0;\n}\n',
     'packages/a/tests/m.test.js': `${IMPORT} import { add } from '../src/m.js';\n${MATH}`,
@@ -40,6 +41,9 @@ test('kinds', () => expect(1).toBe('1'));
 test('texts', () => expect('low water').toBe('high water'));
 test('long lists', () => expect(Array(40).fill(0)).toEqual([...Array(39).fill(0), 7]));
 test('nothing', () => { throw new Error('- Expected'); });`,
+    'packages/a/twins.test.js': `${IMPORT}
+test('twin', () => expect(1).toBe(2));
+test.each([1, 2])('twin', () => {});`,
     'src/m.js': 'export {};',
   };
   const FILE = 'packages/a/tests/m.test.js';
@@ -47,11 +51,12 @@ test('nothing', () => { throw new Error('- Expected'); });`,
   test('finds files, runs one test and its file, and covers the source of its own package', async () => {
     const { api, folder, run, reportFolders } = await startWith(FILES, 'vitest', '@vitest/coverage-v8');
     const found = await api.devTestDiscover(folder);
-    expect(found).toHaveLength(6);
+    expect(found).toHaveLength(7);
     expect(found).toContainEqual({ path: FILE, runner: 'vitest' });
 
     const one = await run('vitest', FILE, 'math adds (1.0)', {
       candidates: [{ line: 3, selector: 'math adds (1.0)' }],
+      coverage: true,
     });
     expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
     expect(one.tests['math > adds (1.0)']?.location).toEqual({ path: FILE, line: 3 });
@@ -89,6 +94,9 @@ test('nothing', () => { throw new Error('- Expected'); });`,
     expect(tests['long lists']?.assertion?.expected).toMatch(/^…\n {2}0,\n.* {2}7,\n\]$/s);
     expect(tests['nothing']).toMatchObject({ status: 'failed', message: 'Error: - Expected' });
     expect(tests['nothing']?.assertion).toBeUndefined();
+    // Only their lines tell these apart.
+    const second = await run('vitest', 'packages/a/twins.test.js', 'twin (2)');
+    expect(second.counts).toEqual({ passed: 2, failed: 0, skipped: 0, errored: 0 });
   });
 
   test('a token serves its page once; stop, cleanup and quit leave nothing', async () => {
@@ -131,14 +139,18 @@ test('nothing', () => { throw new Error('- Expected'); });`,
 
 describe('Jest', { timeout: 120_000 }, () => {
   const FILES = {
-    'web/package.json': manifest('jest', { jest: { testTimeout: 1500 } }),
-    'web/m.js': 'exports.add = (a, b) => a + b;\n',
+    'web/package.json': manifest('jest', {
+      jest: { testTimeout: 1500, coverageThreshold: { global: { lines: 100 } } },
+    }),
+    'web/m.js': 'exports.add = (a, b) => a + b;\nexports.never = () => {\n  return 0;\n};\n',
     'web/m.test.js': `const { add } = require('./m.js');\n${MATH}`,
     'web/-import.test.js': `require('./missing.js');`,
   };
 
   test('runs with lines, compared values and coverage; a bad import is an error', async () => {
     const { run } = await startWith(FILES, 'jest');
+    const one = await run('jest', 'web/m.test.js', 'math adds (1.0)', { coverage: true });
+    expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
     const all = await run('jest', 'web/m.test.js', null, { coverage: true });
     expect(all.counts).toEqual({ passed: 1, failed: 1, skipped: 1, errored: 0 });
     expect(all.tests['math > adds (1.0) badly']).toMatchObject({
@@ -169,6 +181,7 @@ test.describe('shop', () => {
     const price = 3;
     expect(price).toBe(3);
   });
+  test('opens twice', () => {});
   test('sells', async ({}, info) => {
     require('node:fs').writeFileSync(info.outputPath('shot.png'), 'picture');
     info.attachments.push({ name: 'shot', path: info.outputPath('shot.png'), contentType: 'image/png' });
@@ -188,12 +201,13 @@ test.describe('shop', () => {
     expect(listed.note).toMatch(/^Collected/);
     expect(listed.roots.map(({ name, location }) => [name, location?.path, location?.line])).toEqual([
       ['[main] shop > opens', 'e2e/a.spec.js', 3],
-      ['[main] shop > sells', 'e2e/a.spec.js', 7],
+      ['[main] shop > opens twice', 'e2e/a.spec.js', 7],
+      ['[main] shop > sells', 'e2e/a.spec.js', 8],
       ['[main] other', 'e2e/x/e2e/a.spec.js', 2],
     ]);
 
     const { counts, tests, artifacts = [] } = await run('playwright', 'e2e/a.spec.js');
-    expect(counts).toEqual({ passed: 1, failed: 1, skipped: 0, errored: 0 });
+    expect(counts).toEqual({ passed: 2, failed: 1, skipped: 0, errored: 0 });
     expect(tests['shop > [main] sells']?.assertion).toEqual({ expected: '2', actual: '1' });
     expect(artifacts.map(({ name }) => name)).not.toContain('package.json');
     const shot = await api.devTestArtifact(folder, artifacts.find(({ kind }) => kind === 'image')!.id);
@@ -216,7 +230,7 @@ test.describe('shop', () => {
 
   test('debugs one test', async () => {
     const { debug } = await startWith(FILES, '@playwright/test');
-    const { stop, result } = await debug('playwright', 'e2e/a.spec.js', 'opens', 5);
+    const { stop, result } = await debug('playwright', 'e2e/a.spec.js', 'shop opens', 5);
     expect(stop).toMatchObject({ line: 5, values: { price: '3' } });
     expect(result.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
   });

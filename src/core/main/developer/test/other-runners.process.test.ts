@@ -29,6 +29,7 @@ def test_p(n):
     assert n == 1
 `,
       '-bad_test.py': 'import nothing_here\n',
+      '.coveragerc': '[report]\nfail_under = 100\n',
     });
     makeVenv(program('systemPython'), project.realFolder);
     await expect(project.prepare('pytest', FILE)).rejects.toThrow('test_runtime_missing');
@@ -43,6 +44,8 @@ def test_p(n):
       { line: 6, selector: `${FILE}::TestOuter::TestInner::test_c` },
       { line: 11, selector: `${FILE}::test_p` },
     ];
+    const one = await run('pytest', FILE, candidates[0]!.selector, { coverage: true });
+    expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
     const all = await run('pytest', FILE, null, { coverage: true, candidates });
     expect(all.counts).toEqual({ passed: 2, failed: 1, skipped: 0, errored: 0 });
     expect(all.tests['TestOuter > TestInner > test_c']?.location?.line).toBe(6);

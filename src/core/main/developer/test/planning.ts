@@ -10,6 +10,7 @@ import {
 } from '#contracts/shared/developer/test/requests.ts';
 import { runnerLanguage, type TestRunPlan, type TestRunRef } from '#contracts/shared/developer/test/runs.ts';
 import { goCandidates } from '#core/shared/developer/test/go-candidates.ts';
+import { type JavaScriptTest, javascriptTests } from '#core/shared/developer/test/javascript-tests.ts';
 import { workspaceKey } from '#core/shared/platform/workspace-identifier.ts';
 import { errorCode } from '../../filesystem/file-errors.ts';
 import type { Variables } from '../environment/contract.ts';
@@ -51,6 +52,7 @@ interface Run extends PlanningContext {
   readonly bindingRef: EnvironmentBindingRef | null;
   readonly environment: Variables;
   readonly reportPath: string;
+  readonly tests: readonly JavaScriptTest[];
 }
 
 const CODES_OF_FAILURES: Readonly<Record<string, TestPrepareFailureCode>> = {
@@ -73,6 +75,7 @@ export async function planTest(context: PlanningContext, given: TestPrepareReque
   const { ports, root, directory } = context;
   const { request, sourceRevision } = await withDocument(context, given);
   const { runner, revision } = request;
+  const tests = await declaredTests(context, request);
   const toolchains = await ports.toolchains(root);
   const language = runnerLanguage(runner);
   const bindingRef = language === 'cmake' ? null : toolchains.bindingRef(language);
@@ -81,7 +84,7 @@ export async function planTest(context: PlanningContext, given: TestPrepareReque
   const environment = await ports.environment(root);
   const reportPath = path.join(directory, language === 'node' ? 'report.json' : 'report.xml');
 
-  let plan = await runnerPlan({ ...context, request, ref, bindingRef, environment, reportPath });
+  let plan = await runnerPlan({ ...context, request, ref, bindingRef, environment, reportPath, tests });
   if (request.coverage) plan = withCoverage(plan, directory);
   if (request.repeat) plan = applyIdeTestRepeat(plan, request.repeat);
   const { kind, format, maxBytes } = plan.report;
@@ -90,6 +93,7 @@ export async function planTest(context: PlanningContext, given: TestPrepareReque
   return {
     request,
     sourceRevision,
+    declaredTests: tests,
     bindingRef,
     plan,
     environment: testRunEnvironment(environment, request, source, directory),
@@ -113,6 +117,13 @@ async function withDocument({ ports, root }: PlanningContext, given: TestPrepare
   } catch (error) {
     throw errorCode(error) === 'test_document_stale' ? error : new Error('test_document_unavailable', { cause: error });
   }
+}
+
+/** Read from the disk, for that is what runs. A file that is too long to be read still runs, by plain names. */
+async function declaredTests({ ports, root }: PlanningContext, { runner, scope }: TestPrepareRequest) {
+  if (runnerLanguage(runner) !== 'node') return [];
+  const document = await readTestDocument(root, scope.path, authorizerOf(ports, root)).catch(() => null);
+  return document ? javascriptTests(document.source) : [];
 }
 
 function ready<Runner extends { readonly kind: 'ready' }>(runner: Runner | UnavailableRunner): Runner {

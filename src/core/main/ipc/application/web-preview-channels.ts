@@ -20,6 +20,8 @@ export interface WebPreviewIpcPorts {
   run<Result>(owner: Page, work: () => Result): Result;
   windowFor(owner: Page): ShellWindow | null;
   openExternal(href: string): Promise<void>;
+  /** Asks for a file; null when the person gives none. */
+  chooseFile(window: ShellWindow): Promise<string | null>;
   enabled?(): boolean;
 }
 
@@ -29,7 +31,7 @@ export function registerWebPreviewIpc(channels: ChannelRegistrar, ports: WebPrev
     createSurface(owner, scope, events) {
       const window = ports.windowFor(owner);
       if (!window) throw webPreviewFailure('web_preview_closed');
-      return createWebPreviewSurface(window, scope, events, systemClock);
+      return createWebPreviewSurface(window, scope, events, systemClock, () => ports.chooseFile(window));
     },
     async confirmOrigin(owner, origin, _href, signal) {
       const question = {

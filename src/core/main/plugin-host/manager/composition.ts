@@ -33,8 +33,8 @@ export interface PluginHostComposition
   readonly configTargetIdentities?: readonly ConfigTargetIdentity[];
   /** The one builtin package with the program through which outside agents call the IDE's tools. */
   readonly gateway?: MachineGatewayIdentity;
-  /** The plugin under which the product's own actions are offered to agents. */
-  readonly ideActionProvider?: string;
+  /** The plugins that can run the product's own actions for agents. They are offered while one of them is on. */
+  readonly ideActionProviders?: readonly string[];
   readonly ideActions?: readonly object[];
   readonly legacyCredentialPathRows?: readonly unknown[];
   /** For which of the packages' configuration targets agents' registries have entries. */

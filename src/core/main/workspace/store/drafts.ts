@@ -1,5 +1,5 @@
 import type { BigIntStats } from 'node:fs';
-import { mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { BulkText } from '#contracts/shared/shell/index.ts';
 import { DRAFT_ID, type KeptDraftPieces } from '#contracts/shared/workspace/session.ts';
@@ -71,6 +71,16 @@ export class DraftFiles {
       (status) => status.isFile(),
       () => false,
     );
+  }
+
+  /** One that is gone has nothing to copy. */
+  async copyTo(other: DraftFiles, ids: readonly string[]): Promise<void> {
+    await mkdir(other.#directory, { recursive: true, mode: 0o700 });
+    for (const id of ids) {
+      await copyFile(this.#file(id), other.#file(id)).catch((error: unknown) => {
+        if (!isNotFound(error)) throw error;
+      });
+    }
   }
 
   async remove(ids: Iterable<string>): Promise<void> {

@@ -152,6 +152,31 @@ test('an unsaved text comes back in one window, also before that has stored anyt
   expect(await found('three')).toEqual(['new', 'mine']);
 });
 
+test('what was typed without a project comes along to the one that opens, unless another window has it', async () => {
+  const [note, file, others] = [randomUUID(), randomUUID(), randomUUID()];
+  const store = newStore();
+  for (const owner of ['one', 'two']) alive.add(owner);
+  picked.add('/picked.txt');
+  for (const [id, owner] of [
+    [note, 'one'],
+    [file, 'dead'],
+    [others, 'two'],
+  ] as const)
+    await store.writeDraft(null, id, bytes(`text of ${owner}`), owner);
+  await store.saveSession(session(null, tab('others', others)), 'two');
+  await store.saveSession(session(null, { ...tab('file', file), kind: 'file', path: '/picked.txt' }), 'dead');
+  await store.saveSession(session(null, tab('note', note), tab('empty')), 'one');
+  picked.clear();
+  expect(titles(await store.readSession('/p', 'one')).toSorted()).toEqual(['file', 'note']);
+  expect([...picked]).toEqual(['/picked.txt']);
+  expect(wholeText((await store.readDraft('/p', note))!)).toBe('text of one');
+  await store.saveSession(session('/p', tab('note', note)), 'one');
+  alive.clear();
+  expect(titles(await newStore().readSession(null, 'three'))).not.toContain('note');
+  expect(titles(await newStore().readSession('/q', 'three'))).toEqual(['others']);
+  expect(titles(await newStore().readSession('/p', 'three'))).toEqual(['note']);
+});
+
 test('a save tells whose unsaved text it could not keep', async () => {
   const many = Array.from({ length: 230 }, (_, index) => tab(`t${index}`));
   const result = await newStore().saveSession(session('/p', ...many, tab('lost', randomUUID())), 'one');

@@ -13,6 +13,7 @@ import {
 import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
 import { PluginDocumentReservations } from './document-reservations.ts';
 import { DraftFiles, type StoredPieces } from './drafts.ts';
+import { takeHomelessTexts } from './homeless-texts.ts';
 import { WorkspaceLastFolder } from './last-folder.ts';
 import { describeFolder, workspaceMetaDocument } from './meta.ts';
 import {
@@ -147,6 +148,12 @@ export class WorkspaceStore {
     this.#projects.set(owner, folder);
     const isTaken = this.#isTakenFrom(owner);
     const session = this.#queued(folder, async (file) => {
+      if (folder !== null) {
+        const place = { folder, directory: this.directoryFor(folder), session: file };
+        await takeHomelessTexts(this.directoryFor(null), place, isTaken).catch((error: unknown) =>
+          console.error('[workspace] could not take along the texts without a project:', error),
+        );
+      }
       const stored = await file.read();
       if (!stored) return null;
       const free = withoutTextsOf(stored, isTaken);

@@ -22,6 +22,8 @@ export interface BreakpointPorts {
 
 /** The plugins' part of a session: their tabs, and the unsaved text of their documents. */
 export interface PluginLayoutPorts {
+  /** The titles of files whose unsaved changes only a plugin has. */
+  unsavedInPlugins?(): readonly string[];
   pluginViews(): readonly unknown[];
   pluginDocuments(): readonly unknown[];
   pluginDocumentRetained(): readonly unknown[];

@@ -161,7 +161,8 @@ export class SessionController {
   async flush(folders?: readonly string[]): Promise<readonly string[]> {
     await this.#settle();
     if (!this.#ports.isRunning()) return [];
-    return this.#save(folders ?? this.#folders(), FLUSH_ROUNDS);
+    const lost = await this.#save(folders ?? this.#folders(), FLUSH_ROUNDS);
+    return [...lost, ...this.#owners.unsavedInPlugins()];
   }
 
   /**

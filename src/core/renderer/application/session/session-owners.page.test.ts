@@ -131,3 +131,14 @@ test('tabs that the session does not keep are told of once', async () => {
   await window.session.flush();
   expect(window.notices).toEqual([expect.stringContaining('first 200 tabs')]);
 });
+
+test('a project is left with unsaved changes that only a plugin has when the person says so', async () => {
+  const layout = plugins({ unsavedInPlugins: () => ['tides.csv'] });
+  const { window } = windowWith({ pluginLayout: () => layout });
+  await window.session.restore(none);
+  window.answers.push('replace', 'stay', 'replace', 'leave');
+  for (const folder of ['/p', '/q']) {
+    await window.workspace.openFolder('/q');
+    expect(window.workspace.folders).toEqual([folder]);
+  }
+});

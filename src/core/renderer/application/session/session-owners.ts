@@ -73,6 +73,10 @@ export class SessionOwners {
     return layout ? [pluginViewsRestoreTarget(layout, progress)] : [];
   }
 
+  unsavedInPlugins(): readonly string[] {
+    return this.#ports.pluginLayout?.()?.unsavedInPlugins?.() ?? [];
+  }
+
   async pluginTabsSettled(): Promise<void> {
     await this.#ports.pluginLayout?.()?.settled?.();
   }

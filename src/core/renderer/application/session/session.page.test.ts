@@ -558,3 +558,21 @@ test.each(Object.keys(ROADS).flatMap((road) => KEPT.flatMap((ofP) => KEPT.map((o
     expect(before.questions.filter((question) => !question.startsWith('Open'))).toEqual([]);
   },
 );
+
+test('a folder that was open beside the project closes with its files, after a question about unsaved text', async () => {
+  const disk = new TestDisk();
+  for (const file of ['/p/a', '/q/b', '/q/clean']) disk.files.set(file, 'one');
+  const window = openTestWindow({ disk });
+  await window.workspace.openFolder('/p');
+  window.answers.push('attach');
+  await window.workspace.openFolder('/q');
+  for (const file of ['/p/a', '/q/clean', '/q/b']) await window.editorTabs.openFilePath(file);
+  window.type('mine ');
+  window.answers.push('cancel');
+  await window.workspace.closeFolder('/q');
+  expect([window.workspace.folders, window.texts()['b*']]).toEqual([['/p', '/q'], 'mine one']);
+  window.answers.push('save');
+  await window.workspace.closeFolder('/q');
+  expect([window.workspace.folders, window.texts()]).toEqual([['/p'], { a: 'one' }]);
+  expect(disk.files.get('/q/b')).toBe('mine one');
+});

@@ -284,6 +284,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     chooseFolder: host.chooseFolder,
     chooseOpenMode: (current, next) => askHowToOpen(window.choose, current, next),
     confirmCloseTabs,
+    requestCloseTabs,
     clearProjectState: () => window.clearProjectState?.(),
     retargetDocument: documents.retarget,
     fireFolderChanges(changes) {
@@ -295,8 +296,12 @@ export function composeTabs(window: TabsWindow): Tabs {
 
   /** Documents that the session keeps come back with the project; the others are closed with their questions. */
   async function confirmCloseTabs(): Promise<boolean> {
-    for (const { tab } of groups.allTabs()) {
-      if (lifecycles.inputFor(tab) || lifecycles.closeGuard(tab) === undefined) continue;
+    const isAsked = (tab: Tab): boolean => !lifecycles.inputFor(tab) && lifecycles.closeGuard(tab) !== undefined;
+    return requestCloseTabs(groups.allTabs().flatMap(({ tab }) => (isAsked(tab) ? [tab] : [])));
+  }
+
+  async function requestCloseTabs(tabs: readonly Tab[]): Promise<boolean> {
+    for (const tab of tabs) {
       await requestClose(tab);
       if (groups.findTab(tab.id)) return false;
     }

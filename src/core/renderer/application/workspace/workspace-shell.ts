@@ -22,6 +22,8 @@ export interface WorkspaceShellPorts extends ProjectSwitchPorts, WorkspaceContro
   readonly revealRoot: (folder: string) => void;
   /** Closes a tab without a question. */
   readonly closeTab: (tabId: string) => void;
+  /** Closes tabs as the person does, with their questions; false when one stays. */
+  readonly requestCloseTabs: (tabs: readonly Tab[]) => Promise<boolean>;
   /** Asks about everything that would be lost with the open tabs; true when nothing holds the person back. */
   readonly confirmCloseTabs: () => Promise<boolean>;
   /** Releases what is left of a closed project. */
@@ -87,7 +89,15 @@ export class WorkspaceShellController {
   }
 
   async closeFolder(folder: string): Promise<void> {
+    const { paths, requestCloseTabs } = this.#ports;
     if (this.#ended || !this.#isRoot(folder)) return;
+    const [primary, ...further] = this.folders;
+    if (!paths.isSame(folder, primary!)) {
+      const staying = [primary!, ...further.filter((each) => !paths.isSame(each, folder))];
+      const isLeft = ({ filePath }: Tab): boolean => !staying.some((each) => paths.isInside(filePath!, each));
+      // The window may not save them any more once the folder is gone.
+      if (!(await requestCloseTabs(this.#tabsAt(folder).filter(isLeft)))) return;
+    }
     await this.#switch.transition(() => ({ type: 'close', folder }));
   }
 

@@ -56,6 +56,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
     fileMoved: (oldPath, newPath) => workspace.retargetTabsForRename(oldPath, newPath),
     showContextMenu: showCursorMenu,
     notify,
+    offer: (message, action) => notify(message, true, action),
     runBackground,
     updateStatus: () => status.update(),
   });

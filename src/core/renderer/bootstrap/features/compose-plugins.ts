@@ -6,6 +6,7 @@ import { pluginSettingsSource } from '../../plugin-host/administration/settings-
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import { activateApplicationServiceProviders } from '../../plugin-host/services/provider-activation.ts';
+import { mayStopWithUnsaved } from '../../plugin-host/stop-question.ts';
 import { subscribePluginWindowNotices } from '../../plugin-host/window-notices.ts';
 import type { PluginNeighbours } from '../plugins/features.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
@@ -170,6 +171,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     isActive: (id) => host.current?.isActive(id) ?? false,
     getFailure: (id) => host.current?.getFailure(id) ?? host.current?.runtimes.endReason(id),
     getHoldReason: (id) => host.current?.getHoldReason(id),
+    unsavedInPlugin: (id) => host.current?.features.ports.unsavedInPlugin(id) ?? [],
     reload: async (id) => host.current?.reload(id),
     stoppedDuring: (id, change) => host.current?.stoppedDuring(id, change) ?? change(),
     syncEnabled,
@@ -219,6 +221,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     syncEnabled,
     quiesce: (notice) => host.current?.quiesce(notice),
     documentRecovery: recovery,
+    mayStop: (id) => mayStopWithUnsaved(administered.unsavedInPlugin(id)),
     schedules: () => host.current?.features.ports.schedules(),
     openHostTerminal: (runToken, title) => terminals.terminalTabs.openHostTerminal(runToken, title),
     flushSession: () => tabs.session.flush(tabs.workspace.folders),

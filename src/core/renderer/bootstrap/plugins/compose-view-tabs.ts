@@ -60,6 +60,10 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
     startup: host.viewStartup,
     activateForView: (pluginId, templateId) => host.observeViewActivation(pluginId, templateId, false),
   });
+  const unsavedInPlugins = (onlyId?: string): readonly string[] =>
+    viewHosts()
+      .filter(({ ports }) => ports.pluginId === (onlyId ?? ports.pluginId))
+      .flatMap(({ facets: { files } }) => files?.unsavedInPlugin().map(baseName) ?? []);
   const handledFilePorts: HandledFilePorts = {
     ...tabs,
     notify,
@@ -79,14 +83,14 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
     }),
   );
   services.join({
-    ports: { pluginLayout, openHandledFile: (...values) => openHandledFile(handledFilePorts, ...values) },
+    ports: {
+      pluginLayout: { ...pluginLayout, unsavedInPlugins: () => unsavedInPlugins() },
+      openHandledFile: (...values) => openHandledFile(handledFilePorts, ...values),
+    },
     closeGuard: {
       name: 'plugin-files',
       busyReason() {
-        const [path] = viewHosts().flatMap(({ facets: { files, notebooks } }) => [
-          ...(files?.unsavedInPlugin() ?? []),
-          ...(notebooks?.unwritable() ?? []),
-        ]);
+        const [path] = viewHosts().flatMap(({ facets: { notebooks } }) => notebooks?.unwritable() ?? []);
         return path === undefined ? null : t('pluginTabs.unsavedInPlugin', { title: baseName(path) });
       },
       async prepare() {
@@ -118,7 +122,7 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
   }
 
   return {
-    ports: { documentRecovery: layout.documentRecovery },
+    ports: { documentRecovery: layout.documentRecovery, unsavedInPlugin: unsavedInPlugins },
     syncDeclared: (entries) => waiting.pluginsListed(entries),
     prepareClose: (tabId, capture) => layout.prepareDocumentClose(tabId, capture),
     dispose: removeLifecycle,

@@ -36,6 +36,7 @@ async function openPane(entries: PluginPackageEntry[]) {
     getHoldReason: () => undefined,
     retainedDocumentSummaries: vi.fn((): object[] => []),
     waitingDocumentSummaries: vi.fn((): object[] => []),
+    unsavedInPlugin: vi.fn((): string[] => []),
     reload: vi.fn(),
     stoppedDuring: vi.fn((_id: string, change: () => Promise<unknown>) => change()),
     switchEnabled: (change: () => Promise<unknown>) => change(),
@@ -68,6 +69,21 @@ test('groups and words narrow the list; a failed listing keeps it, and a group t
   api.pluginsList.mockResolvedValueOnce([entry('plain')]);
   await pane.refresh();
   expect(shown()).toEqual(['plain']);
+});
+
+test('a plugin that alone has unsaved changes of a file stops only when the person says so', async () => {
+  const { api, host } = await openPane([entry('table')]);
+  host.unsavedInPlugin.mockReturnValue(['tides.csv']);
+  const answer = async (name: string): Promise<void> => {
+    await page.getByRole('switch').click();
+    await expect.poll(() => document.querySelector('[role=dialog]')?.textContent).toContain('changes of “tides.csv”');
+    await button(name).click();
+  };
+  await answer('Cancel');
+  await expect.poll(() => page.getByRole('switch').element()).toHaveProperty('checked', true);
+  expect(api.pluginsSetEnabled).not.toHaveBeenCalled();
+  await answer('Stop it anyway');
+  await expect.poll(() => api.pluginsSetEnabled.mock.calls).toEqual([['table', false]]);
 });
 
 test('the button that lists anew keeps the keyboard meanwhile', async () => {

@@ -47,6 +47,8 @@ export interface AdministeredPlugins extends PluginSettingStore, RetainedDocumen
   isActive(pluginId: string): boolean;
   getFailure(pluginId: string): string | undefined;
   getHoldReason(pluginId: string): string | undefined;
+  /** The titles of files whose unsaved changes only this plugin has. */
+  unsavedInPlugin(pluginId: string): readonly string[];
   reload(pluginId: string): Promise<void>;
   /** The plugin is stopped while `change` runs, and goes on if it may still run. */
   stoppedDuring(pluginId: string, change: () => Promise<void>): Promise<void>;

@@ -6,6 +6,7 @@ import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../ui/kit/kit-button.ts';
 import { reconcileChildren } from '../../ui/kit/reconcile-children.ts';
+import { mayStopWithUnsaved } from '../stop-question.ts';
 import { type CatalogueCard, type CatalogueCardPorts, renderCatalogueCard } from './catalogue-card.ts';
 import {
   ALL_PLUGIN_GROUPS,
@@ -102,6 +103,7 @@ export class PluginsPane {
   async setEnabled(entry: PluginPackageEntry, enabled: boolean): Promise<void> {
     if (!isPluginActivationCandidate(entry)) return;
     const { api, host } = this.#ports;
+    if (!enabled && !(await this.#mayStop(entry.id))) return this.refreshAfterChange();
     const change = (): Promise<void> => host.switchEnabled(() => api.pluginsSetEnabled(entry.id, enabled));
     await (enabled ? change() : host.stoppedDuring(entry.id, change));
     await this.refreshAfterChange();
@@ -109,13 +111,19 @@ export class PluginsPane {
   }
 
   async reload(pluginId: string): Promise<void> {
+    if (!(await this.#mayStop(pluginId))) return;
     await this.#ports.host.reload(pluginId);
     await this.refreshAfterChange();
     this.#showCapacityOnRefusal(pluginId);
   }
 
   async uninstall(pluginId: string): Promise<void> {
-    if (await uninstallPlugin(pluginId, this.#ports)) await this.refreshAfterChange();
+    if ((await this.#mayStop(pluginId)) && (await uninstallPlugin(pluginId, this.#ports)))
+      await this.refreshAfterChange();
+  }
+
+  #mayStop(pluginId: string): Promise<boolean> {
+    return mayStopWithUnsaved(this.#ports.host.unsavedInPlugin(pluginId));
   }
 
   refreshLanguage(): void {

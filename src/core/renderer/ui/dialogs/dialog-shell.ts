@@ -30,6 +30,9 @@ interface Covered {
   focusBefore: Element | null;
 }
 
+/** Somebody who has pressed no key for this long has seen the question. */
+const CALM_MS = 1_000;
+
 /** From the lowest up: a question may open above a plugin's form. */
 const shells: Covered[] = [];
 
@@ -65,9 +68,18 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
   overlay.addEventListener('pointerdown', ({ target }) => {
     if (target === overlay) onCancel?.();
   });
+  // Keys that were meant for the text must not answer a question that comes between them: no button gets them.
+  const comesBetween = isTyping();
+  let calmFrom = comesBetween ? performance.now() + CALM_MS : 0;
   window.addEventListener(
     'keydown',
     (event) => {
+      if (event.timeStamp < calmFrom) {
+        calmFrom = event.timeStamp + CALM_MS;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        return;
+      }
       if (!onCancel || event.key !== 'Escape' || event.isComposing || isInMenu(event.target)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -77,8 +89,7 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
   );
 
   const focusBefore = document.activeElement;
-  // Keys that were meant for the text must not answer a question that comes between them: no button gets them.
-  if (isTyping()) queueMicrotask(() => box.focus());
+  if (comesBetween) queueMicrotask(() => box.focus());
   // Nothing else in the window takes keys or focus, not even a view that asks for it late. What is hidden from screen
   // readers takes none anyway: the layers in which the dialog's own scrollbars are drawn.
   const behind = [...document.body.children].filter(

@@ -4,6 +4,7 @@ import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { element } from '../kit/element.ts';
 import '../kit/styles.ts';
+import { guardKeyboard } from '../kit/keyboard.ts';
 import { HotkeyRegistry } from '../commands/hotkey-registry.ts';
 import { showQuickPick } from '../quick-pick/quick-pick.ts';
 import { aboutDialog } from './about-dialog.ts';
@@ -35,6 +36,23 @@ afterEach(() => {
   expect(shown('.app-modal')).toEqual([]);
   expect([focused(), app.inert]).toEqual(['behind', false]);
   app.remove();
+});
+
+test('a question that comes while the person types is answered by none of the keys meant for the text', async () => {
+  guardKeyboard();
+  const field = app.appendChild(element('textarea'));
+  field.focus();
+  await keys('a');
+  const answered = confirmDialog('Delete it?', { ok: 'Delete' });
+  await keys(' {Enter}y{Tab}{Tab}{Enter}{Escape}');
+  expect(shown('.app-modal-title')).toEqual(['Delete it?']);
+  // Only once the typing has stopped.
+  await new Promise((resolve) => setTimeout(resolve, 1_050));
+  await keys('{Tab}{Tab}{Enter}');
+  expect(await answered).toBe(true);
+  expect(document.activeElement).toBe(field);
+  field.remove();
+  app.querySelector('button')?.focus();
 });
 
 describe('a confirmation', () => {

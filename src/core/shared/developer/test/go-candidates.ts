@@ -1,10 +1,4 @@
-/** One test that a file's text declares. Lines count from 1. */
-export interface TestCandidate {
-  readonly name: string;
-  readonly selector: string;
-  readonly startLine: number;
-  readonly endLine: number;
-}
+import type { TestCandidate } from './candidates.ts';
 
 const GO_TEST = /^func\s+(Test[\p{L}\p{Nd}_]*)\s*\(\s*[\p{L}_][\p{L}\p{Nd}_]*\s+\*testing\.T\s*\)/u;
 

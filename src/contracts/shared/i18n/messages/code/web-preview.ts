@@ -36,6 +36,7 @@ export const webPreview = {
   },
   originExternal: { en: 'System browser', ru: 'Системный браузер' },
   originAllow: { en: 'Allow for this tab', ru: 'Разрешить для вкладки' },
+  chooseFile: { en: 'Choose a file for the previewed page', ru: 'Выберите файл для просматриваемой страницы' },
   loginWanted: { en: '{{origin}} asks for a login', ru: '{{origin}} просит войти' },
   loginRefused: { en: '{{origin}} did not accept this login', ru: '{{origin}} не принял эти данные для входа' },
   loginName: { en: 'User name', ru: 'Имя пользователя' },

@@ -5,6 +5,10 @@ export const session = {
     en: '{count, plural, one {# tab} other {# tabs}} restored',
     ru: '{count, plural, one {Восстановлена # вкладка} few {Восстановлено # вкладки} many {Восстановлено # вкладок} other {Восстановлено # вкладки}}',
   },
+  typedMeanwhile: {
+    en: 'The window was started anew. Some of what you typed meanwhile may be missing.',
+    ru: 'Окно запущено заново. Часть набранного за это время могла пропасть.',
+  },
   rescued: {
     en: 'The list of what was open is damaged. Your unsaved texts are back, without the names of their files.',
     ru: 'Список открытого повреждён. Ваши несохранённые тексты вернулись, но без имён файлов.',

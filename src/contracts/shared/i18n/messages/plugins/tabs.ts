@@ -33,6 +33,7 @@ export const pluginTabs = {
     en: 'A plugin has unsaved changes of “{{title}}”, which no session keeps.',
     ru: 'У плагина есть несохранённые изменения в «{{title}}», которые не сохраняются в сеансе.',
   },
+  stopAnyway: { en: 'Stop it anyway', ru: 'Всё равно остановить' },
   notebookAdd: { en: 'Add cell', ru: 'Добавить ячейку' },
   notebookAddBelow: { en: 'Add a cell below', ru: 'Добавить ячейку ниже' },
   notebookRemove: { en: 'Remove cell', ru: 'Удалить ячейку' },

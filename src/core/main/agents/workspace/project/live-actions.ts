@@ -9,7 +9,7 @@ import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts'
 const PRODUCT_OWNER = 'builtin';
 
 export interface ActionPlugins {
-  readonly composition: { readonly ideActionProvider?: string; readonly ideActions?: readonly object[] };
+  readonly composition: { readonly ideActionProviders?: readonly string[]; readonly ideActions?: readonly object[] };
   isEnabledExecutable(pluginId: string): boolean;
   admittedManifest(pluginId: string): PluginManifest | null;
   /** With its titles in the person's language, as the window has it: they are part of a definition's revision. */
@@ -22,8 +22,8 @@ export function liveDefinition({ task }: ActionEntry, plugins: ActionPlugins): A
   const { action, ownerPlugin } = task;
   if (!action) return null;
   if (ownerPlugin === PRODUCT_OWNER) {
-    const { ideActionProvider: provider, ideActions = [] } = plugins.composition;
-    if (provider === undefined || !plugins.isEnabledExecutable(provider)) return null;
+    const { ideActionProviders = [], ideActions = [] } = plugins.composition;
+    if (!ideActionProviders.some((id) => plugins.isEnabledExecutable(id))) return null;
     const definitions = ideActions.map((row) => (isRecord(row) ? row['actionDefinition'] : null));
     return (definitions as (AgentActionDefinition | null)[]).find((each) => each?.id === action.actionId) ?? null;
   }

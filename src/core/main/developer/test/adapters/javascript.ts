@@ -1,4 +1,6 @@
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
+import type { JavaScriptTest } from '#core/shared/developer/test/javascript-tests.ts';
+import { chosenTest, exactNamePattern, hasNamesake } from './javascript-names.ts';
 import {
   type AdapterInput,
   below,
@@ -6,7 +8,6 @@ import {
   demandReportPath,
   demandRun,
   isProjectDirectory,
-  namePattern,
   pathArgument,
   planOf,
   reportCeiling,
@@ -17,13 +18,18 @@ interface JavaScriptInput extends AdapterInput {
   readonly packageDir: string;
   readonly reportPath: string;
   readonly runner: JavaScriptRunner;
+  /** Those that the file declares. */
+  readonly tests: readonly JavaScriptTest[];
 }
 
 interface Framework {
   readonly id: 'vitest' | 'jest';
   readonly name: string;
   arguments(file: string, reportPath: string): string[];
-  pattern(selector: string): string;
+  /** What stands between the titles in a test's full name. */
+  separator(majorVersion: number): string;
+  /** From which version on a file's name may be followed by a test's line. */
+  readonly takesLinesFrom: number;
 }
 
 const VITEST: Framework = {
@@ -37,8 +43,8 @@ const VITEST: Framework = {
     `--outputFile.json=${reportPath}`,
     '--maxWorkers=1',
   ],
-  // From version 5 on it joins titles with " > ", before that with a space.
-  pattern: (selector) => namePattern([selector]).replaceAll(' ', ' (?:> )?'),
+  separator: (majorVersion) => (majorVersion >= 5 ? ' > ' : ' '),
+  takesLinesFrom: 3,
 };
 
 const JEST: Framework = {
@@ -54,7 +60,8 @@ const JEST: Framework = {
     '--runTestsByPath',
     file,
   ],
-  pattern: (selector) => namePattern([selector]),
+  separator: () => ' ',
+  takesLinesFrom: Infinity,
 };
 
 function packageRelativeFile(packageDir: string, file: string, framework: string): string {
@@ -72,8 +79,13 @@ function prepareRun(framework: Framework, input: JavaScriptInput) {
   demandReportPath(reportPath, name);
   const maxBytes = reportCeiling(input, name);
   const file = pathArgument(packageRelativeFile(packageDir, scope.path, name));
-  const args = [runner.entryPath, ...framework.arguments(file, reportPath)];
-  if (scope.kind === 'node') args.push('--testNamePattern', framework.pattern(scope.selector));
+  const version = Number.parseInt(runner.version, 10);
+  const separator = framework.separator(version);
+  const test = scope.kind === 'node' ? chosenTest(input.tests, scope.selector) : null;
+  const needsLine = test && version >= framework.takesLinesFrom && hasNamesake(test, separator);
+  const filter = needsLine ? `${file}:${test.declared?.callLine}` : file;
+  const args = [runner.entryPath, ...framework.arguments(filter, reportPath)];
+  if (test) args.push('--testNamePattern', exactNamePattern(test, separator));
   const plan = planOf(
     input,
     { command: runner.nodeExecutablePath, args, cwd: packageDir },

@@ -3,9 +3,12 @@ import type { EnvironmentBindingRef } from '#contracts/shared/developer/environm
 import type { TestPrepareRequest } from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunPlan, TestRunRef } from '#contracts/shared/developer/test/runs.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
+import { namePatternOf } from '#core/shared/developer/test/candidates.ts';
+import type { JavaScriptTest } from '#core/shared/developer/test/javascript-tests.ts';
 import { escapePattern } from '#core/shared/files/text-search.ts';
 import type { ProjectAccess, ResolveBinding } from '../contract.ts';
 import { PLAYWRIGHT_REPORT_BYTES } from '../limits.ts';
+import { chosenTest } from './javascript-names.ts';
 import { below, demand, planOf } from './plan-parts.ts';
 import { resolveProjectJavaScriptTestRunner } from './runner-probes.ts';
 import { authorizerOf } from './test-adapter-plan.ts';
@@ -22,6 +25,8 @@ interface PlaywrightInput {
   readonly request: TestPrepareRequest;
   readonly directory: string;
   readonly ref: TestRunRef;
+  /** Those that the file declares. */
+  readonly tests: readonly JavaScriptTest[];
 }
 
 export async function preparePlaywrightRun(input: PlaywrightInput, packageDir: string): Promise<TestRunPlan> {
@@ -50,20 +55,24 @@ export async function preparePlaywrightRun(input: PlaywrightInput, packageDir: s
 }
 
 function argumentsOf(input: PlaywrightInput, file: string): string[] {
-  const { request, directory } = input;
+  const { request, directory, tests } = input;
+  const { scope } = request;
   const { mode, project, grep, headed, inspector, url } = request.playwright ?? {};
   if (mode === 'trace') return ['show-trace', '--host=127.0.0.1', '--port=0', traceFile(input)];
   if (mode === 'codegen') {
     return ['codegen', '--target=playwright-test', `--output=${path.join(directory, RECORDING_FILE)}`, url ?? ''];
   }
+  const test = scope.kind === 'node' ? chosenTest(tests, scope.selector) : null;
+  const line = test?.declared ? `:${test.declared.callLine}` : '';
   return [
     'test',
     // The filter is an expression, in which "./" would match no file.
-    ...(mode === 'list' ? [] : [`${escapePattern(file).replace(/^-/, '[-]')}$`]),
+    ...(mode === 'list' ? [] : [`${escapePattern(file).replace(/^-/, '[-]')}$${line}`]),
     '--reporter=json',
     '--workers=1',
     `--output=${path.join(directory, 'attachments')}`,
-    ...(request.scope.kind === 'node' ? ['--grep', escapePattern(request.scope.selector)] : []),
+    // Tags follow the title. Without the slashes it would also take other capitals.
+    ...(test ? ['--grep', `/(?:^| )${namePatternOf(test.titles.slice(-1), ' ')}(?: @[^ ]+)*$/`] : []),
     ...(project ? ['--project', project] : []),
     ...(grep ? ['--grep', grep] : []),
     ...(headed ? ['--headed'] : []),

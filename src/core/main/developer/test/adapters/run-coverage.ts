@@ -32,14 +32,21 @@ export function coverageArtifact(runner: TestRunnerId, directory: string): Cover
   return artifact ? { ...artifact, path: path.join(directory, artifact.path) } : null;
 }
 
+/** A run covers one file or test, so the threshold that the project sets for all of them must not fail it. */
 export function withCoverage(plan: TestRunPlan, directory: string): TestRunPlan {
   const { runner } = plan.ref;
   const file = coverageArtifact(runner, directory)?.path ?? '';
   const folder = path.dirname(file);
   const switches: Partial<Record<TestRunnerId, string[]>> = {
     'go-test': [`-coverprofile=${file}`],
-    pytest: ['--cov=.', `--cov-report=xml:${file}`],
-    jest: ['--coverage', '--coverageReporters=lcovonly', `--coverageDirectory=${folder}`],
+    pytest: ['--cov=.', `--cov-report=xml:${file}`, '--cov-fail-under=0'],
+    jest: [
+      '--coverage',
+      '--coverageReporters=lcovonly',
+      `--coverageDirectory=${folder}`,
+      // An option that Jest takes for this whole setting.
+      '--coverageThreshold={}',
+    ],
     vitest: [
       '--coverage.enabled',
       '--coverage.reporter=lcovonly',

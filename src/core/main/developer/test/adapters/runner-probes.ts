@@ -26,6 +26,7 @@ export interface JavaScriptRunner {
   readonly entryPath: string;
   readonly nodeExecutablePath: string;
   readonly manifestDigest: string;
+  readonly version: string;
 }
 
 interface Binding {
@@ -106,5 +107,6 @@ export async function resolveProjectJavaScriptTestRunner(
   if (manifest.kind !== 'ok') return missing;
   const nodeExecutablePath = await executableOf(options, 'node');
   if (typeof nodeExecutablePath !== 'string') return nodeExecutablePath;
-  return { kind: 'ready', entryPath, nodeExecutablePath, manifestDigest: manifest.digest };
+  const version = /"version"\s*:\s*"([^"]+)"/.exec(manifest.text)?.[1] ?? '';
+  return { kind: 'ready', entryPath, nodeExecutablePath, manifestDigest: manifest.digest, version };
 }

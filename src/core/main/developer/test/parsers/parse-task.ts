@@ -2,6 +2,7 @@
 import type { TestPrepareCandidate } from '#contracts/shared/developer/test/requests.ts';
 import type { TestAssertion, TestRunResult, TestStatus } from '#contracts/shared/developer/test/results.ts';
 import type { TestRunRef, TestRunScope, TestSourceLocation } from '#contracts/shared/developer/test/runs.ts';
+import type { JavaScriptTest } from '#core/shared/developer/test/javascript-tests.ts';
 import type { XmlReports } from '../reports/report-sources.ts';
 
 export interface ReportMetadata {
@@ -13,6 +14,7 @@ export interface ReportMetadata {
   readonly durationMs: number;
   readonly maxBytes: number;
   readonly candidates: readonly TestPrepareCandidate[];
+  readonly declaredTests: readonly JavaScriptTest[];
   /** The tests of a whole Playwright project were listed, not run. */
   readonly listing: boolean;
   /** Explains an exit code that the report does not. */

@@ -85,6 +85,7 @@ async function parseReport(
     durationMs: completion.durationMs,
     maxBytes: plan.report.maxBytes,
     candidates: request.candidates,
+    declaredTests: stored.declaredTests,
     listing: request.playwright?.mode === 'list',
     outputTail: stored.outputTail,
   };

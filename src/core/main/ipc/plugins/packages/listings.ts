@@ -108,8 +108,8 @@ export async function listPluginRuntimeEntries(
 
 /** The text of the product's actions for agents, while the plugin that provides them is on. */
 export async function discoverPluginHostActions(plugins: PluginManager, call: Call): Promise<string | null> {
-  const { ideActionProvider: provider, ideActions: actions = [] } = plugins.composition;
-  if (!plugins.packagesAvailable || provider === undefined || actions.length === 0) return null;
+  const { ideActionProviders = [], ideActions: actions = [] } = plugins.composition;
+  if (!plugins.packagesAvailable || ideActionProviders.length === 0 || actions.length === 0) return null;
   const generation = plugins.installGeneration();
   const assertCurrent = (): void => {
     call.assertCurrent();
@@ -118,7 +118,8 @@ export async function discoverPluginHostActions(plugins: PluginManager, call: Ca
   assertCurrent();
   const entries = plugins.adoptedCatalogue()?.map(({ entry }) => entry) ?? (await plugins.catalogue());
   assertCurrent();
-  if (!entries.some(({ id, enabled }) => id === provider && enabled)) return null;
+  const provider = ideActionProviders.find((id) => entries.some((entry) => entry.id === id && entry.enabled));
+  if (provider === undefined) return null;
   plugins.proveDeclarations([provider]);
   assertCurrent();
   if (!plugins.declarationManifest(provider)) return null;

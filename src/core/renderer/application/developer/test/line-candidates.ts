@@ -1,5 +1,5 @@
 /** The tests of the languages that can be read line by line. */
-import type { TestCandidate } from '#core/shared/developer/test/go-candidates.ts';
+import type { TestCandidate } from '#core/shared/developer/test/candidates.ts';
 
 const TAB_WIDTH = 8;
 const PYTHON_CLASS = /^\s*class\s+(Test[\p{L}\p{Nd}_]*)[^:]*:/u;

@@ -39,7 +39,8 @@ test.each([
 test.each([
   ["it('a', () => {\n});", 2, 'a', null],
   ["it('a', () => {});\n", 2, null, 'not-found'],
-  ["it('a', () => {});\nit('a', () => {});", 2, null, 'ambiguous'],
+  ["it('a', () => {});\nit('a', () => {});", 2, 'a (2)', null],
+  ["it('a', () => {}); it('b', () => {});", 1, null, 'ambiguous'],
   [`it('a', () => {});\n${'x'.repeat(MAX_TEST_DISCOVERY_LINE_CHARS + 1)}`, 1, null, 'source-limited'],
 ])('a cursor narrows a run only to one unmistakable test (%#)', (source, line, selector, fallbackReason) => {
   expect(discover('a.test.js', source, line)).toMatchObject({ scope: { selector }, fallbackReason });

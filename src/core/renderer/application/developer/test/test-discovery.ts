@@ -4,7 +4,9 @@ import type { TestProjectFacts } from '#contracts/shared/developer/test/requests
 import type { TestRunnerId, TestRunScope } from '#contracts/shared/developer/test/runs.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
-import { goCandidates, type TestCandidate } from '#core/shared/developer/test/go-candidates.ts';
+import type { TestCandidate } from '#core/shared/developer/test/candidates.ts';
+import { goCandidates } from '#core/shared/developer/test/go-candidates.ts';
+import { javascriptTests } from '#core/shared/developer/test/javascript-tests.ts';
 import {
   declaredJavaScriptTestRunners,
   namesPlaywright,
@@ -16,7 +18,6 @@ import {
   MAX_TEST_DISCOVERY_LINES,
   MAX_TEST_DISCOVERY_SOURCE_BYTES,
 } from '../../../model/developer/test/limits.ts';
-import { javascriptCandidates } from './javascript-candidates.ts';
 import { extendedCandidates, pythonCandidates } from './line-candidates.ts';
 
 const LANGUAGES = [
@@ -150,6 +151,6 @@ function boundedCandidates(input: TestDiscoveryInput): readonly TestCandidate[] 
 function scan({ language, path, source }: TestDiscoveryInput, lines: readonly string[]): TestCandidate[] {
   if (language === 'python') return pythonCandidates(path, lines);
   if (language === 'go') return goCandidates(lines);
-  if (language === 'javascript' || language === 'typescript') return javascriptCandidates(source);
+  if (language === 'javascript' || language === 'typescript') return javascriptTests(source);
   return extendedCandidates(language, lines);
 }

@@ -3,6 +3,7 @@ import type { TestPrepareRequest } from '#contracts/shared/developer/test/reques
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
+import type { TestCandidate } from '#core/shared/developer/test/candidates.ts';
 import { isNamedLikeTests } from '#core/shared/developer/test/file-names.ts';
 import type { CancelTimer } from '#core/shared/lifecycle/clock.ts';
 import { absolutePath } from '../../../model/developer/test/contract.ts';
@@ -79,7 +80,9 @@ export class TestDocuments {
     const marked = all.filter(({ startLine }) => startLine === cursorLine);
     const inText = request.kind === 'file' ? fileScope(path) : (exactScope(path, marked, all) ?? found.scope);
     // A result's names have no blanks at their end.
-    const listed = all.find(({ selector }) => selector.trimEnd() === request.selector);
+    const isNamed = ({ name, selector }: TestCandidate): boolean =>
+      [selector, name.replaceAll(' > ', ' ')].some((each) => each.trimEnd() === request.selector);
+    const listed = marked.find(isNamed) ?? all.find(isNamed);
     const named = listed?.selector ?? request.selector;
     const scope = named === undefined ? inText : ({ kind: 'node', path, selector: named } as const);
     const isTooMany = all.length > MAX_TEST_PREPARE_CANDIDATES && scope.kind === 'node';

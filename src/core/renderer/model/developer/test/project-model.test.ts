@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TestStatus } from '#contracts/shared/developer/test/results.ts';
+import type { TestTitle } from '#core/shared/developer/test/candidates.ts';
 import { finishSteps } from '#core/shared/lifecycle/steps.ts';
 import { TestProjectModel } from './project-model.ts';
 import { runResult, testNode } from './testing.ts';
@@ -86,29 +87,46 @@ test('a run of one test leaves the others in the tree, and an edit gives them th
   ]);
 });
 
-test('a run of one row of a table leaves the other rows in the tree, until the text changes', () => {
+test('a failure stays until its test has run again or is gone from the text', () => {
   const { model, file } = project();
-  const rows = () => file().children.map(({ name, state, selector }) => [name, state, selector]);
-  const table = (...names: string[]) => [
-    testNode('sums', 'failed', { kind: 'suite', children: names.map((name) => testNode(name, 'failed')) }),
-  ];
-  model.discovered('a', [{ name: 'one', selector: 'one', startLine: 1, endLine: 1 }]);
-  model.accept(runResult('a', [testNode('one', 'passed'), ...table('1 + 1', '1 + 2')]));
-  const scope = { kind: 'node', path: 'a', selector: 'sums 1 + 1' } as const;
-  const single = runResult('a', table('1 + 1'), { scope });
-  model.accept(single);
-  expect(file().children[0]!.children[0]!.selector).toBe('sums 1 + 1');
-  expect(rows().slice(1)).toEqual([
-    ['one', 'not-run', undefined],
-    ['sums > 1 + 2', 'not-run', 'sums 1 + 2'],
-  ]);
+  const at = (name: string, line: number, titles: readonly TestTitle[] = [[name]]) => ({
+    name,
+    selector: name,
+    startLine: line,
+    endLine: line,
+    titles,
+  });
+  const sums = [['sum ', { source: '%i' }]];
+  const testAt = (name: string, line: number, status: TestStatus) =>
+    testNode(name, status, { location: { path: 'a', line } });
+  const rows = () => file().children.map(({ name, state, line }) => `${name} ${state} ${line}`);
+  const runOne = (...nodes: ReturnType<typeof testNode>[]) =>
+    model.accept(runResult('a', nodes, { scope: { kind: 'node', path: 'a', selector: nodes[0]?.name ?? 'one' } }));
+
+  model.discovered('a', [at('one', 1), at('two', 2), at('sum %i', 3, sums)]);
+  const all = [testAt('one', 1, 'failed'), testAt('two', 2, 'failed')];
+  model.accept(runResult('a', [...all, testAt('sum 1', 3, 'failed'), testAt('sum 2', 3, 'passed')]));
+  runOne(testAt('one', 1, 'passed'));
+  expect(rows()).toEqual(['one passed 1', 'two failed 2', 'sum 1 failed 3', 'sum 2 passed 3']);
+  expect([file().state, finishSteps(model.failedSteps()).length]).toEqual(['failed', 2]);
+
+  // A run that was stopped tells nothing.
+  model.accept(runResult('a', [], { outcome: 'cancelled' }));
+  expect(rows()).toEqual(['two failed 2', 'sum 1 failed 3', 'one not-run 1']);
+
   model.invalidate('a');
-  expect(file().children[0]!.children[0]!.selector).toBeUndefined();
-  model.accept(single);
-  expect(rows()).toHaveLength(2);
-  // The file itself could not be run.
-  model.accept(runResult('a', [testNode('a', 'errored')]));
-  expect(rows()).toEqual([['a', 'errored', undefined]]);
+  model.discovered('a', [at('one', 2), at('sum %i', 4, sums)]);
+  runOne(testAt('one', 2, 'passed'));
+  expect(rows()).toEqual(['sum 1 failed 4', 'one passed 2']);
+  runOne(testAt('sum 1', 4, 'passed'));
+  expect(file().state).toBe('passed');
+});
+
+test('a file that could not be loaded has no fault any more once one of its tests ran', () => {
+  const { model, file } = project();
+  model.accept(runResult('a', [testNode('a', 'errored', { location: { path: 'a', line: null } })]));
+  model.accept(runResult('a', [testNode('t', 'passed')], { scope: { kind: 'node', path: 'a', selector: 't' } }));
+  expect(file().state).toBe('passed');
 });
 
 test('in a project with more files than are listed, the one that somebody opens or runs gets a place', () => {

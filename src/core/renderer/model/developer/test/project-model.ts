@@ -1,11 +1,12 @@
 import { IDE_TESTING_LIMITS } from '#contracts/shared/developer/test/limits.ts';
 import type { DiscoveredTestFile } from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
-import type { TestCandidate } from '#core/shared/developer/test/go-candidates.ts';
+import type { TestCandidate } from '#core/shared/developer/test/candidates.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import { isFailure, type TestTreeNode } from './contract.ts';
+import { withEarlierTests } from './earlier-tests.ts';
 import { flakyTestIndexSteps } from './flaky-test-index.ts';
 import { MAX_FAILED_TESTS, MAX_LISTED_CANDIDATES, MAX_MODEL_FILES } from './limits.ts';
 import { depthFirst } from './result-walk.ts';
@@ -140,8 +141,7 @@ export class TestProjectModel {
     // One of its tests may no longer be flaky.
     const affected = forgotten && this.#files.get(forgotten.scope.path);
     if (affected) this.#files.set(affected.path, { ...affected });
-    const whole = result.scope.kind === 'file' ? result : file.edited ? null : file.whole;
-    this.#change(file.path, { result, whole, running: false, edited: false });
+    this.#change(file.path, { result: withEarlierTests(result, file), running: false, edited: false });
   }
 
   /** Takes the tests of a Playwright listing as candidates. */
@@ -247,7 +247,6 @@ function freshEntry({ path, runner }: DiscoveredTestFile): TestFile {
     runner,
     candidates: [],
     result: null,
-    whole: null,
     edited: false,
     running: false,
     continuous: false,

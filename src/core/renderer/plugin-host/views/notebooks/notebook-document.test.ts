@@ -99,3 +99,17 @@ test('cells that the plugin can’t write stay unsaved, and the next change trie
   await again;
   expect([file.text, notebook.hasFailed, failures.length]).toEqual(['good', false, 2]);
 });
+
+test('a save of cells that were mended while the plugin still refuses the earlier ones writes them', async () => {
+  const { notebook, file, edit, answer, asked } = await openNotebook('a');
+  edit('bad');
+  const refused = notebook.write();
+  edit('good');
+  const saved = notebook.write();
+  answer('no such cell');
+  await expect(refused).rejects.toThrow('no such cell');
+  await expect.poll(() => asked.length).toBe(1);
+  answer();
+  await saved;
+  expect(file.text).toBe('good');
+});

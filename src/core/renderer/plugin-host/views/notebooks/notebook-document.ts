@@ -90,8 +90,9 @@ export class NotebookDocument {
   async write(): Promise<void> {
     this.#cancelWriting?.();
     while (this.hasUnwritten && !this.#isDisposed) {
-      this.#writing ??= this.#writeOnce().finally(() => (this.#writing = undefined));
-      await this.#writing;
+      // That an earlier state of the cells can't be written says nothing of this one.
+      if (this.#writing) await this.#writing.catch(() => undefined);
+      else await (this.#writing = this.#writeOnce().finally(() => (this.#writing = undefined)));
     }
   }
 

@@ -4,6 +4,7 @@ import type { Extension } from '@codemirror/state';
 import { styleTags, tags } from '@lezer/highlight';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { EditorServices } from '../contract.ts';
+import { boundGrammar } from '../highlight/bounded-grammar.ts';
 import { loadEditorLanguages, matchEditorLanguageFile, type LanguageCatalogue } from '../highlight/catalogue.ts';
 import { declaredLanguage } from './declared-language.ts';
 import { isMarkdownFile } from './markdown-file.ts';
@@ -54,10 +55,10 @@ export class EditorLanguageController {
       import('@codemirror/lang-markdown'),
       this.#loadCatalogue(),
     ]);
-    return [
-      markdown({ base: markdownLanguage, codeLanguages: languages, extensions: { props: [quietMarkdown] } }),
-      markdownLanguage.data.of({ autocomplete: completeFenceLanguage(languages) }),
-    ];
+    const extensions = { props: [quietMarkdown] };
+    const support = markdown({ base: markdownLanguage, codeLanguages: languages, extensions });
+    boundGrammar(support.language);
+    return [support, markdownLanguage.data.of({ autocomplete: completeFenceLanguage(languages) })];
   }
 
   async #loadForFile(fileName: string, isCurrent: () => boolean): Promise<Extension> {

@@ -1,11 +1,13 @@
 import { EditorView } from '@codemirror/view';
-import { t } from '#contracts/shared/i18n/translation.ts';
 import { offsetOf } from '../base/text/positions.ts';
 import type { CodeContext, CodeWorkbenchPorts } from './contract.ts';
 import { testMenuItems } from './editor-debugging.ts';
 
 /** The ports together with what the hub makes of them. */
-export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
+export function createCodeContext(
+  ports: CodeWorkbenchPorts,
+  tellProjectCode: CodeContext['tellProjectCode'],
+): CodeContext {
   const context: CodeContext = {
     ...ports,
     resolve(tabId) {
@@ -13,15 +15,7 @@ export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
       const handle = ports.editor(tabId);
       return handle && tab?.kind === 'file' && tab.filePath !== undefined ? { filePath: tab.filePath, handle } : null;
     },
-    projectCodeAction(next) {
-      if (ports.workspaceFolders().length === 0) return undefined;
-      const run = (): void =>
-        ports.runBackground('allow-project-code', async () => {
-          await ports.host.allowProjectCode();
-          next?.();
-        });
-      return { label: t('lspInstall.allowProjectCode'), run };
-    },
+    tellProjectCode,
     applyWorkspaceEdit: async (edit, label) =>
       (await ports.refactoring.review(edit, { label, source: 'code-action' })) === 'applied',
     reviewWorkspaceEdit: (edit, options) => ports.refactoring.review(edit, options),

@@ -119,6 +119,19 @@ test('real installs and trouble get a notice, each once; an ordinary start gets 
   expect(notices).toEqual([...told, told.at(-1)]);
 });
 
+test('a server that would run the project’s code offers to be allowed, until servers start anew', async () => {
+  const { hub, host, offers } = await openTestCode();
+  const withheld = (serverId: string): void => host.progress({ serverId, packageId: serverId, state: 'withheld' });
+  withheld('jdtls');
+  withheld('clangd');
+  withheld('jdtls');
+  expect([...offers.keys()]).toEqual(['jdtls', 'clangd'].map((id) => `${id} waits: it would run code of this project`));
+  [...offers.values()][0]!.run();
+  expect(host.log).toEqual(['allow project code']);
+  hub.restart();
+  expect(offers.size).toBe(0);
+});
+
 test.each([
   ['applied', true],
   ['conflict', false],

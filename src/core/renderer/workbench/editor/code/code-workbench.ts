@@ -8,7 +8,6 @@ import { isServerProvider } from '../../../model/diagnostics/file-entry.ts';
 import { LanguageServerInstalls } from '../../../model/symbols/server-installs.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
-import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
 import type { EditorHandle, NavigationMethod, TextMark } from '../contract.ts';
 import { diagnosticGutter } from '../diagnostics/diagnostic-gutter.ts';
 import { FORMAT_ON_SAVE_WAIT_MS } from '../language-services/limits.ts';
@@ -21,6 +20,7 @@ import type { CodeContext, CodeNeighbours, CodeWorkbenchPorts } from './contract
 import { DiagnosticPublications, projectEditorDiagnostics } from './diagnostic-publications.ts';
 import { refreshBreakpointGutters, toggleBreakpointAtCursor } from './editor-debugging.ts';
 import { InstallNotices } from './install-notices.ts';
+import { ProjectCodeOffers } from './project-code-offers.ts';
 
 /**
  * The one owner of a window's code features. It holds the problems from the start; all that talks to language servers
@@ -33,6 +33,7 @@ export class CodeWorkbenchController {
   readonly installs = new LanguageServerInstalls();
   readonly references: WorkbenchReferences;
   readonly #notices: InstallNotices;
+  readonly #projectCode: ProjectCodeOffers;
   #loading: Promise<CodeServices> | undefined;
   #services: CodeServices | undefined;
   /** Whether a server has spoken: the host's own tools start servers too. */
@@ -41,14 +42,15 @@ export class CodeWorkbenchController {
   #disposal: Promise<void> | undefined;
 
   constructor(ports: CodeWorkbenchPorts) {
-    this.context = createCodeContext(ports);
+    this.#projectCode = new ProjectCodeOffers(ports, () => this.restart());
+    this.context = createCodeContext(ports, this.#projectCode.tell);
     this.diagnostics = new DiagnosticsStore(ports.paths.comparable);
     this.diagnosticPublications = new DiagnosticPublications(ports, this.diagnostics);
     this.references = new WorkbenchReferences(this.context, {
       runReferencesCommand: (...values) => this.run(({ navigation }) => navigation.runReferencesCommand(...values)),
       typeHierarchyAvailable: (tabId) => this.#services?.navigation.typeHierarchyAvailable(tabId) ?? false,
     });
-    this.#notices = new InstallNotices(ports.notify, () => this.#permitProjectCode());
+    this.#notices = new InstallNotices(ports.notify, this.#projectCode.tell);
   }
 
   /** Listens to the servers, the store and the breakpoints. Answers what ends that. */
@@ -233,6 +235,7 @@ export class CodeWorkbenchController {
   /** The servers' settings or the window's folders changed. For another project, tasks' findings go too. */
   restart(isOtherProject = false): void {
     this.#notices.reset();
+    this.#projectCode.withdraw();
     const isUnused = !this.#loading && !this.#hasHeardServers && this.diagnostics.fileCount === 0;
     if (!isUnused) this.run(({ resets }) => resets.restart(isOtherProject));
   }
@@ -269,12 +272,6 @@ export class CodeWorkbenchController {
   #followBreakpoints({ debugging }: CodeNeighbours): void {
     if (debugging)
       this.#subscriptions?.push(debugging.onBreakpointsChanged((path) => this.refreshBreakpointGutters(path)));
-  }
-
-  #permitProjectCode(): NoticeAction | undefined {
-    // The servers start anew with the setting, but it stays as it is where only an added folder lacks the permission.
-    const isOfAddedFolder = this.context.settings().allowProjectCode;
-    return this.context.projectCodeAction(() => isOfAddedFolder && this.restart());
   }
 
   #installProgressed(progress: LspInstallProgress): void {

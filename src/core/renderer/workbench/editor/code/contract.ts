@@ -141,7 +141,9 @@ export interface CodeWorkbenchPorts extends CodeNeighbours {
   /** A file or folder was moved on disk: its tabs follow. */
   readonly fileMoved: (oldPath: string, newPath: string) => void;
   readonly showContextMenu: (x: number, y: number, entries: readonly MenuEntry[]) => void;
-  readonly notify: (message: string, isError?: boolean, action?: NoticeAction) => void;
+  readonly notify: (message: string, isError?: boolean) => void;
+  /** A notice that stays, with something to do about it. Answers how to take it back. */
+  readonly offer: (message: string, action: NoticeAction | undefined) => () => void;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   readonly updateStatus: () => void;
 }
@@ -149,8 +151,8 @@ export interface CodeWorkbenchPorts extends CodeNeighbours {
 /** The window's ports together with what the hub does for every feature. */
 export interface CodeContext extends CodeWorkbenchPorts {
   readonly resolve: (tabId: string) => CodeTarget | null;
-  /** The offer in a notice that something waits for the permission to run the project's code; none without a project. */
-  readonly projectCodeAction: (next?: () => void) => NoticeAction | undefined;
+  /** Tells what would run code of the project, and offers to allow that. */
+  readonly tellProjectCode: (message: string) => void;
   /** Answers whether the whole edit was applied. */
   readonly applyWorkspaceEdit: (edit: unknown, label: string) => Promise<boolean>;
   readonly reviewWorkspaceEdit: CodeRefactoring['review'];

@@ -1,6 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.ts';
-import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
 import { installProgressPercent } from '../../../model/symbols/server-installs.ts';
 
 export interface InstallNotice {
@@ -41,21 +40,17 @@ const NO_ESLINT_CONFIGURATION = 'VORN_LSP_ESLINT_CONFIG_MISSING';
 
 /** Tells a person of real installs and of trouble; an ordinary start of a server says nothing. */
 export class InstallNotices {
-  readonly #notify: (message: string, isError: boolean, action?: NoticeAction) => void;
-  readonly #permit: () => NoticeAction | undefined;
+  readonly #notify: (message: string, isError: boolean) => void;
+  readonly #tellProjectCode: (message: string) => void;
   readonly #installing = new Set<string>();
   /** By server. Every further document fails in the same way, and once is enough. */
   readonly #said = new Map<string, string>();
   /** Those that did not start. Once one has, its next failure is news. */
   readonly #failed = new Set<string>();
 
-  /** `permit` offers to let a withheld server run. */
-  constructor(
-    notify: (message: string, isError: boolean, action?: NoticeAction) => void,
-    permit: () => NoticeAction | undefined,
-  ) {
+  constructor(notify: (message: string, isError: boolean) => void, tellProjectCode: (message: string) => void) {
     this.#notify = notify;
-    this.#permit = permit;
+    this.#tellProjectCode = tellProjectCode;
   }
 
   /** Answers true when the record ends a real install well. */
@@ -70,7 +65,8 @@ export class InstallNotices {
     const notice = lspInstallNotice(progress);
     if (notice && notice.message !== this.#said.get(serverId)) {
       this.#said.set(serverId, notice.message);
-      this.#notify(notice.message, notice.isError, state === 'withheld' ? this.#permit() : undefined);
+      if (state === 'withheld') this.#tellProjectCode(notice.message);
+      else this.#notify(notice.message, notice.isError);
     }
     return state === 'ready';
   }

@@ -12,6 +12,7 @@ import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
+import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
 import type { EditorHandle } from '../contract.ts';
 import type { ReviewOptions, ReviewOutcome } from '../refactoring/contract.ts';
 import { openTestEditor } from '../testing.ts';
@@ -113,6 +114,7 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
   const editors = new Map<string, EditorHandle>();
   const disk = new Map<string, string>();
   const notices: string[] = [];
+  const offers = new Map<string, NoticeAction | undefined>();
   const reviews: { edit: unknown; options: ReviewOptions }[] = [];
   const review = { outcome: 'applied' as ReviewOutcome };
   const receipt = Symbol('current');
@@ -146,6 +148,11 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     fileMoved: () => undefined,
     showContextMenu: () => undefined,
     notify: (message) => notices.push(message),
+    offer(message, action) {
+      notices.push(message);
+      offers.set(message, action);
+      return () => offers.delete(message);
+    },
     runBackground: (_label, operation) => void operation(),
     updateStatus: () => undefined,
   });
@@ -192,6 +199,8 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     clock,
     disk,
     notices,
+    /** The notices that offer something and still stand. */
+    offers,
     reviews,
     review,
     open,

@@ -1,5 +1,6 @@
 import { LanguageDescription } from '@codemirror/language';
 import { baseName } from '#core/shared/files/base-name.ts';
+import { boundGrammar } from './bounded-grammar.ts';
 
 /** The languages that editors and previews know, each with a loader of its grammar. */
 export interface LanguageCatalogue {
@@ -10,11 +11,26 @@ let pending: Promise<LanguageCatalogue> | undefined;
 
 /** Loads the catalogue once; after a failure the next call tries again. */
 export function loadEditorLanguages(): Promise<LanguageCatalogue> {
-  pending ??= import('@codemirror/language-data').catch((error: unknown) => {
-    pending = undefined;
-    throw error;
-  });
+  pending ??= import('@codemirror/language-data').then(
+    ({ languages }) => {
+      for (const language of languages) boundWhenLoaded(language);
+      return { languages };
+    },
+    (error: unknown) => {
+      pending = undefined;
+      throw error;
+    },
+  );
   return pending;
+}
+
+function boundWhenLoaded(language: LanguageDescription): void {
+  const load = language.load.bind(language);
+  language.load = async () => {
+    const support = await load();
+    boundGrammar(support.language);
+    return support;
+  };
 }
 
 /** The language that a file's name tells, or undefined when the catalogue has none for it. */

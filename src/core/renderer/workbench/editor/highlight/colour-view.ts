@@ -3,15 +3,7 @@ import { Prec, RangeSetBuilder } from '@codemirror/state';
 import { Decoration, ViewPlugin, type DecorationSet, type EditorView, type ViewUpdate } from '@codemirror/view';
 import { highlightTree } from '@lezer/highlight';
 import { codeHighlighters } from './code-highlight.ts';
-
-type Tree = ReturnType<typeof syntaxTree>;
-type TreeClass = new (
-  type: Tree['type'],
-  children: Tree['children'],
-  positions: Tree['positions'],
-  length: number,
-  props: Tree['propValues'],
-) => Tree;
+import { changedTree, type Tree } from './tree.ts';
 
 const marks = new Map<string, Decoration>();
 
@@ -81,5 +73,5 @@ function partOf(tree: Tree, from: number, to: number): Tree {
     children.push('children' in child && child.type.isAnonymous ? partOf(child, from - start, to - start) : child);
     positions.push(start);
   }
-  return new (tree.constructor as TreeClass)(tree.type, children, positions, tree.length, tree.propValues);
+  return changedTree(tree, { children, positions });
 }

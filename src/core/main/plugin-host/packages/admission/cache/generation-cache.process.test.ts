@@ -207,6 +207,8 @@ describe('leases and collection', () => {
     cache.collect();
     expect(fs.existsSync(directory)).toBe(true);
     fs.chmodSync(marker, 0o600);
+    cache.collect(new Set([digest]));
+    expect([marker, directory].map((each) => fs.existsSync(each))).toEqual([false, true]);
     cache.collect();
     expect(cacheEntries(root)).toEqual([]);
   });

@@ -3,8 +3,8 @@ import { commonItems, NO_PARTNER } from '#contracts/shared/diff/common-items.ts'
 import { fewestLeftOut } from '#contracts/shared/diff/fewest-left-out.ts';
 import { documentEdit } from '#core/shared/lsp/document-edit.ts';
 
-/** What comparing word by word may cost in all, as the squares of the lengths: some tens of milliseconds. */
-const MAX_WORD_COST = 64_000_000;
+/** What comparing word by word may cost in all, as the squares of the lengths: some ten milliseconds. */
+const MAX_WORD_COST = 16_000_000;
 
 /** More lines are compared only as far as few of them differ. The others would take longer than a blink. */
 const MAX_COMPARED_LINES = 50_000;
@@ -83,20 +83,27 @@ export class ChangeSearch {
       return;
     }
     const isOneLine = removed === 1 && added === 1;
-    if (this.#keepsBreaks && !isOneLine) {
-      this.#compareEachLine(block);
+    const isLong = (this.#starts[leftTo]! - this.#starts[leftFrom]!) ** 2 > MAX_WORD_COST;
+    if (this.#keepsBreaks && !isOneLine) this.#compareEachLine(block);
+    else if (isOneLine) this.#compareTexts(leftFrom, this.#before[leftFrom]!, this.#after[rightFrom]!);
+    else if (isLong && !isLast) this.#compareLines(block, true);
+    else if (isLong && removed === added) this.#compareEachLine(block);
+    else {
+      const before = this.#before.slice(leftFrom, leftTo).join('\n');
+      this.#compareTexts(leftFrom, before, this.#after.slice(rightFrom, rightTo).join('\n'));
+    }
+  }
+
+  #compareTexts(line: number, before: string, after: string): void {
+    const { start, end, text } = differenceOf(before, after);
+    const from = this.#starts[line]! + start;
+    const cost = (end - start + text.length) ** 2;
+    if (this.#wordCost + cost > MAX_WORD_COST) {
+      this.#add(from, end - start, text);
       return;
     }
-    const before = this.#before.slice(leftFrom, leftTo).join('\n');
-    const { start, end, text } = differenceOf(before, this.#after.slice(rightFrom, rightTo).join('\n'));
-    const from = this.#starts[leftFrom]! + start;
-    const cost = (end - start + text.length) ** 2;
-    if (this.#wordCost + cost <= MAX_WORD_COST) {
-      this.#wordCost += cost;
-      this.#compareWords(from, before.slice(start, end), text);
-    } else if (!isLast && !isOneLine) this.#compareLines(block, true);
-    else if (removed === added && !isOneLine) this.#compareEachLine(block);
-    else this.#add(from, end - start, text);
+    this.#wordCost += cost;
+    this.#compareWords(from, before.slice(start, end), text);
   }
 
   #compareEachLine({ leftFrom, leftTo, rightFrom, rightTo }: Block): void {
@@ -162,30 +169,47 @@ export class ChangeSearch {
 
 /** For each text the index of its equal in the other list, in order, or `NO_PARTNER`. */
 function commonTexts(left: readonly string[], right: readonly string[]): Int32Array {
-  const isEqual = (i: number, j: number): boolean => left[i] === right[j];
+  const partners = new Int32Array(left.length).fill(NO_PARTNER);
   if (left.length + right.length > MAX_COMPARED_LINES) {
-    const partners = new Int32Array(left.length).fill(NO_PARTNER);
+    const isEqual = (i: number, j: number): boolean => left[i] === right[j];
     fewestLeftOut(left.length, right.length, isEqual).pairs((i, j) => (partners[i] = j));
     return partners;
   }
-  return commonItems({
-    leftLength: left.length,
-    rightLength: right.length,
-    isEqual,
-    numbered(one, other) {
-      const numbers = new Map<string, number>();
-      const numberOf = (text: string): number => {
-        const number = numbers.get(text) ?? numbers.size;
-        numbers.set(text, number);
-        return number;
-      };
-      return {
-        left: Int32Array.from(left.slice(one.from, one.to), numberOf),
-        right: Int32Array.from(right.slice(other.from, other.to), numberOf),
-        count: numbers.size,
-      };
-    },
+  // What the other side lacks only costs time.
+  const numbers = new Map(left.map((text) => [text, 0]));
+  const rightAt = indexesOf(right, (text) => numbers.has(text));
+  for (const index of rightAt) numbers.set(right[index]!, index + 1);
+  const leftAt = indexesOf(left, (text) => numbers.get(text) !== 0);
+  const [one, other] = [numbersOf(left, leftAt, numbers), numbersOf(right, rightAt, numbers)];
+  const found = commonItems({
+    leftLength: one.length,
+    rightLength: other.length,
+    isEqual: (i, j) => one[i] === other[j],
+    numbered: (ofLeft, ofRight) => ({
+      left: one.subarray(ofLeft.from, ofLeft.to),
+      right: other.subarray(ofRight.from, ofRight.to),
+      count: right.length + 1,
+    }),
   });
+  for (const [index, partner] of found.entries()) {
+    if (partner !== NO_PARTNER) partners[leftAt[index]!] = rightAt[partner]!;
+  }
+  return partners;
+}
+
+function indexesOf(texts: readonly string[], isWanted: (text: string) => boolean): readonly number[] {
+  return texts
+    .keys()
+    .filter((index) => isWanted(texts[index]!))
+    .toArray();
+}
+
+function numbersOf(
+  texts: readonly string[],
+  indexes: readonly number[],
+  numbers: ReadonlyMap<string, number>,
+): Int32Array {
+  return Int32Array.from(indexes, (index) => numbers.get(texts[index]!)!);
 }
 
 /** The one replacement between two texts, of whole characters with all their marks. */

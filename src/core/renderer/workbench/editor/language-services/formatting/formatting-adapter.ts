@@ -20,7 +20,7 @@ import {
 
 type Ports = Pick<
   CodeContext,
-  'host' | 'resolve' | 'workspaceFolders' | 'settings' | 'languageServers' | 'notify' | 'projectCodeAction'
+  'host' | 'resolve' | 'workspaceFolders' | 'settings' | 'languageServers' | 'notify' | 'tellProjectCode'
 >;
 
 interface WorkspaceDocument {
@@ -62,7 +62,7 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
       // Otherwise a person who saves would never hear why nothing is formatted; but not at each save.
       else if (!silent || !this.#hasAsked) {
         this.#hasAsked = true;
-        this.#ports.notify(message, true, this.#ports.projectCodeAction());
+        this.#ports.tellProjectCode(message);
       }
       return false;
     };

@@ -15,8 +15,8 @@ import { isSealedDirectory } from '../reads/entries.ts';
 import { statusIfPresent, statusOf } from '../reads/file-steps.ts';
 import { removeGeneration, verifyGeneration } from './generation-cache-storage.ts';
 import { isGateBusy, withDigestGate } from './generation-gate.ts';
-import { hasExternalLease, hasLiveMarker } from './generation-leases.ts';
-import { GENERATION_NAME, generationDigest, generationDirectory, STAGING_NAME } from './layout.ts';
+import { hasExternalLease, hasLiveMarker, isLiveMarker } from './generation-leases.ts';
+import { GENERATION_NAME, generationDigest, generationDirectory, MARKER_NAME, STAGING_NAME } from './layout.ts';
 import { fsyncDirectory, removeEntry } from './private-tree.ts';
 
 export interface CollectionPorts {
@@ -32,6 +32,8 @@ export function collectGenerations(root: string, retained: ReadonlySet<string>, 
   for (const name of readdirSync(root)) {
     const staged = STAGING_NAME.exec(name)?.[1];
     if (staged !== undefined) sweepStaging(root, generationDigest(staged), name);
+    // Those of generations that stay would pile up.
+    if (MARKER_NAME.test(name)) isLiveMarker(root, name);
     if (!GENERATION_NAME.test(name)) continue;
     const digest = generationDigest(name);
     if (ports.isPinned(digest) || retained.has(digest)) continue;

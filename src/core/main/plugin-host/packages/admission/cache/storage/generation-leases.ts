@@ -1,5 +1,5 @@
 /** A lease on disk: a marker file that tells every process that a generation is in use, and by whom. */
-import { closeSync, readdirSync, unlinkSync } from 'node:fs';
+import { closeSync, readdirSync, rmSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 
 import { isProcessAlive } from '../../../../../platform/process/process-alive.ts';
@@ -142,17 +142,20 @@ function reserves(root: string, name: string, digest: string): boolean {
   }
 }
 
-/** For a caller that holds the digest's gate. Removes the markers of dead holders on the way. */
+/** For a caller that holds the digest's gate. */
 export function hasLiveMarker(root: string, digest: string): boolean {
   const prefix = `.${generationName(digest)}.`;
-  let held = false;
-  for (const name of readdirSync(root)) {
-    if (!name.startsWith(prefix) || !name.endsWith('.lease')) continue;
-    const status = statusIfPresent(path.join(root, name));
-    if (status === undefined) continue;
-    const holder = Number(MARKER_NAME.exec(name)?.[1]);
-    if (!Number.isSafeInteger(holder) || isProcessAlive(holder) || !isPrivateFile(status)) held = true;
-    else unlinkSync(path.join(root, name));
-  }
-  return held;
+  const markers = readdirSync(root).filter((name) => name.startsWith(prefix) && name.endsWith('.lease'));
+  return markers.filter((name) => isLiveMarker(root, name)).length > 0;
+}
+
+/** Removes the marker of a holder that was killed. */
+export function isLiveMarker(root: string, name: string): boolean {
+  const marker = path.join(root, name);
+  const status = statusIfPresent(marker);
+  if (status === undefined) return false;
+  const holder = Number(MARKER_NAME.exec(name)?.[1]);
+  if (!Number.isSafeInteger(holder) || isProcessAlive(holder) || !isPrivateFile(status)) return true;
+  rmSync(marker, { force: true });
+  return false;
 }
