@@ -173,7 +173,11 @@ test('what changes on disk, whoever did it, is taken in by every server', async 
     await window.open('a.yaml', '# yaml-language-server: $schema=./s.json\na: y\n'),
   ];
   for (const document of documents) await messages(window, document).not.toEqual([]);
-  writeFiles(window.folder, { 'b/c.py': 'd = 1\n', 'b/c/c.go': 'package c\n\nvar C = 1\n', 's.json': schema('x', 'y') });
+  writeFiles(window.folder, {
+    'b/c.py': 'd = 1\n',
+    'b/c/c.go': 'package c\n\nvar C = 1\n',
+    's.json': schema('x', 'y'),
+  });
   for (const document of documents) await messages(window, document).toEqual([]);
 });
 

@@ -81,7 +81,10 @@ export async function fileAtCommit(ports: CodeHistoryPorts, commit: string, file
 async function nameAtCommit(ports: CodeHistoryPorts, commit: string, relative: string): Promise<string | undefined> {
   const names = ['log', '--follow', '-z', '--name-only', '--format=%x01%H', 'HEAD', '--', relative];
   const entries = (await git(ports, names))?.split('\u0001') ?? [];
-  return entries.find((entry) => entry.startsWith(commit))?.split('\0')[1]?.trimStart();
+  return entries
+    .find((entry) => entry.startsWith(commit))
+    ?.split('\0')[1]
+    ?.trimStart();
 }
 
 export async function fileChurn(ports: CodeHistoryPorts, filePath: string): Promise<FileChurn | null> {

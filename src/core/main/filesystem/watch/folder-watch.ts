@@ -166,11 +166,7 @@ export class FolderWatch {
     }, delay).unref();
   }
 
-  async #subscribe(
-    folder: string,
-    followed: FollowedFolder,
-    canonical: string,
-  ): Promise<watcher.AsyncSubscription> {
+  async #subscribe(folder: string, followed: FollowedFolder, canonical: string): Promise<watcher.AsyncSubscription> {
     const asNamed = (changed: string): string => path.join(folder, path.relative(canonical, changed));
     let [burst, toldAt] = [0, 0];
     const tell = (changed: readonly string[]): void => {

@@ -62,7 +62,9 @@ export class WatchedFiles {
   /** Takes the watchers of one registration; what is malformed is left out. */
   register(id: unknown, given: unknown): void {
     this.unregister(id);
-    const watchers = (Array.isArray(given) ? given.slice(0, MAX_WATCHED_PATTERNS) : []).flatMap((one) => this.#watcherOf(one));
+    const watchers = (Array.isArray(given) ? given.slice(0, MAX_WATCHED_PATTERNS) : []).flatMap((one) =>
+      this.#watcherOf(one),
+    );
     const { rootPath } = this.#ports;
     const bases = new Set(watchers.flatMap(({ base }) => base ?? []).filter((base) => !isInsideFsPath(base, rootPath)));
     const outside = [...bases].slice(0, MAX_OUTSIDE_WATCHES).flatMap((base) => this.#watchOutside(base));
