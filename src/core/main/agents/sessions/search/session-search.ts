@@ -177,7 +177,7 @@ export function createSessionSearch(directory: string, ports: SessionSearchPorts
     },
     close() {
       isClosed = true;
-      for (const projectKey of [...indexes.keys()]) forget(projectKey);
+      for (const projectKey of indexes.keys()) forget(projectKey);
     },
   };
 }
