@@ -3,10 +3,15 @@
 
 # The directory of the bridge's FIFOs; empty without a bridge.
 __vorn_bridge=
-__vorn_requests=0
 __vorn_login=${VORN_BASH_LOGIN-}
-# The "&& :" keeps a failed command's status for the person's hooks, and away from "set -e".
-__vorn_first_hook='__vorn_finish && :'
+
+# Of all that bash can run at a prompt, "set -x" and the DEBUG trap meet neither a subshell nor the words of a loop. What
+# stands in there is told to no one: not even to the file that the person gets their trace in.
+__vorn_unseen='{BASH_XTRACEFD}>/dev/null >/dev/null 2>&1'
+__vorn_command_hook="\$({ __vorn_tell command \"\$?\"; } $__vorn_unseen)"
+# The subshell hands the command's status on to the person's hooks; behind "&&" it is away from "set -e".
+__vorn_first_hook="({ __vorn_tell finish \"\$?\"; } $__vorn_unseen) && for __vorn_ in; do :; done"
+__vorn_last_hook="for __vorn_ in \$({ __vorn_prompt \"\$?\"; } $__vorn_unseen && builtin echo 1); do __vorn_keep_hooks; done >/dev/null 2>&1"
 
 __vorn_connect() {
   local endpoint=${VORN_CONTROL_ENDPOINT-} capability=${VORN_CONTROL_CAPABILITY-} directory=${VORN_CONTROL_POSIX-}
@@ -20,51 +25,55 @@ __vorn_connect() {
   fi
 }
 
-# Tells the bridge and waits for its answer, for half a minute at most. A FIFO is opened both ways, which never waits;
-# when the bridge has died, the host removes both.
+# Tells the bridge and waits for its answer, for half a minute at most. Runs in a subshell only. A FIFO is opened both
+# ways, which never waits; when the bridge has died, the host removes both. The person's options and traps end here.
 __vorn_tell() {
+  builtin trap - DEBUG ERR RETURN
+  builtin set +eufvxTE
   local requests=$__vorn_bridge/req replies=$__vorn_bridge/res answer= piece tries=150
-  # PS0 runs in a subshell, where counting is lost.
-  local id=$BASHPID$((++__vorn_requests))
-  if [[ -n $__vorn_bridge && -p $requests ]] && __vorn_request "$id $1 $2" 1<>"$requests"; then
+  if [[ -n $__vorn_bridge && -p $requests ]] && __vorn_request "$BASHPID $1 $2" 1<>"$requests"; then
     while ((tries > 0)) && [[ -p $replies ]]; do
       piece=
       if IFS= builtin read -r -t 0.2 piece <>"$replies"; then
-        if [[ $answer$piece == "$id" ]]; then return 0; fi
+        if [[ $answer$piece == "$BASHPID" ]]; then break; fi
         answer=
       else
         answer+=$piece tries=$((tries - 1))
       fi
     done
   fi
-  __vorn_bridge=
-} 2>/dev/null
+  return "$2"
+}
 
 __vorn_request() {
   builtin printf '\0R%s\0D%s\0H' "$1" "${PWD-}"
   HISTTIMEFORMAT= builtin history 1
+  if [[ -z ${HISTIGNORE-} && ${HISTCONTROL-} == *ignore@(dups|both)* && -o history ]]; then builtin printf '\0O'; fi
   builtin printf '\0E\0'
 }
 
-__vorn_finish() {
-  local status=$?
-  __vorn_tell finish "$status"
-  return "$status"
+# Succeeds when the hooks must be put back.
+__vorn_prompt() {
+  __vorn_tell prompt "$1"
+  if builtin shopt -q promptvars; then
+    [[ ${PS0-} != *"$__vorn_command_hook" ]] && return 0
+  else
+    [[ ${PS0-} == *"$__vorn_command_hook"* ]] && return 0
+  fi
+  __vorn_is_displaced
 }
 
-__vorn_prompt() {
-  __vorn_tell prompt "$?"
-  __vorn_keep_hooks
+# An assignment changes the first element alone, which was meant for the one that now stands second.
+__vorn_is_displaced() {
+  ((${#PROMPT_COMMAND[@]} > 2)) && [[ ${PROMPT_COMMAND[0]-} != "$__vorn_first_hook" && ${PROMPT_COMMAND[*]:1} != *'__vorn_tell finish'* ]]
 }
 
 # The person may set PS0 and PROMPT_COMMAND anew at any time, most often by reading ~/.bashrc again.
 __vorn_keep_hooks() {
-  local hook='$(__vorn_tell command "$?")'
-  local theirs=${PS0-}
-  PS0=${theirs//"$hook"/}
-  if [[ -n $__vorn_bridge ]] && builtin shopt -q promptvars; then PS0+=$hook; fi
-  # An assignment changes the first element alone, which was meant for the one that now stands second.
-  if ((${#PROMPT_COMMAND[@]} > 2)) && [[ ${PROMPT_COMMAND[0]-} != "$__vorn_first_hook" && ${PROMPT_COMMAND[*]:1} != *__vorn_finish* ]]; then
+  PS0=${PS0-}
+  PS0=${PS0//"$__vorn_command_hook"/}
+  if builtin shopt -q promptvars; then PS0+=$__vorn_command_hook; fi
+  if __vorn_is_displaced; then
     PROMPT_COMMAND[1]=${PROMPT_COMMAND[0]//"$__vorn_first_hook"/"${PROMPT_COMMAND[1]}"}
     PROMPT_COMMAND[0]=$__vorn_first_hook
   fi
@@ -73,10 +82,14 @@ __vorn_keep_hooks() {
 # A command ends before the person's hooks print anything, and the prompt begins after them.
 __vorn_install() {
   [[ -n $__vorn_bridge ]] || return 0
+  if ! (PS0= PROMPT_COMMAND= && builtin shopt -q promptvars) 2>/dev/null; then
+    (__vorn_tell locked 0)
+    return 0
+  fi
   if ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] >= 501)); then
-    PROMPT_COMMAND=("$__vorn_first_hook" "${PROMPT_COMMAND[@]:-:}" __vorn_prompt)
+    PROMPT_COMMAND=("$__vorn_first_hook" "${PROMPT_COMMAND[@]:-}" "$__vorn_last_hook")
   else
-    PROMPT_COMMAND=$__vorn_first_hook$'\n'${PROMPT_COMMAND-}$'\n'__vorn_prompt
+    PROMPT_COMMAND=$__vorn_first_hook$'\n'${PROMPT_COMMAND-}$'\n'$__vorn_last_hook
   fi
   __vorn_keep_hooks
   # A shell started from this one has none of these functions.
@@ -93,9 +106,10 @@ else
   for __vorn_login in ~/.bash_profile ~/.bash_login ~/.profile; do
     if [[ -r $__vorn_login ]]; then
       . "$__vorn_login" || :
-      break
+      { break; } >/dev/null 2>&1
     fi
   done
 fi
 
-__vorn_install
+# Their files may have begun a trace.
+{ __vorn_install; } >/dev/null 2>&1

@@ -9,8 +9,15 @@ unset VORN_USER_ZDOTDIR
 typeset -g __vorn_bridge=
 # The line entered at this prompt, and whether the mark for a missing line feed is left to us.
 typeset -g __vorn_line= __vorn_owes_mark=
+# The person's own function of that name.
+typeset -g __vorn_precmd=
 typeset -gi __vorn_requests=0 __vorn_status=0
+# The "&& :" keeps a failed command's status for the person's hooks, and away from "set -e".
+typeset -g __vorn_stand_in_hook='{ __vorn_stand_in && : } >/dev/null 2>&1'
+typeset -g __vorn_precmd_hook='{ __vorn_finish_keeping_status && : } >/dev/null 2>&1'
 
+# What zsh calls by itself stands in a group without output, so that "set -x" shows nothing of it. Only a DEBUG trap would
+# be told of the group: where there is one, the bridge leaves.
 __vorn_connect() {
   emulate -L zsh
   local endpoint=$VORN_CONTROL_ENDPOINT capability=$VORN_CONTROL_CAPABILITY directory=$VORN_CONTROL_POSIX
@@ -18,17 +25,24 @@ __vorn_connect() {
   unset VORN_CONTROL_{ENDPOINT,CAPABILITY,GENERATION,POSIX,NODE,CLIENT}
   [[ -o interactive ]] && zmodload zsh/sched 2>/dev/null || return 0
   VORN_CONTROL_ENDPOINT=$endpoint VORN_CONTROL_CAPABILITY=$capability VORN_CONTROL_POSIX=$directory NODE_OPTIONS= \
-    $node $client zsh >/dev/null 2>&1 || return 0
+    $node $client zsh || return 0
   __vorn_bridge=$directory
-  sched +0 '__vorn_stand_in && :'
-}
+  sched +0 $__vorn_stand_in_hook
+} >/dev/null 2>&1
 
 # Tells the bridge and waits for its answer, for half a minute at most. A FIFO is opened both ways, which never waits;
 # when the bridge has died, the host removes both.
 __vorn_tell() {
   emulate -L zsh
   local requests=$__vorn_bridge/req replies=$__vorn_bridge/res id=$((++__vorn_requests)) answer
-  if [[ -n $__vorn_bridge && -p $requests ]] && builtin printf '%s\0' '' "R$id $1 $2" "D$PWD" "${@[3,-1]}" E 1<>$requests; then
+  if [[ -n $__vorn_bridge && -p $requests ]]; then
+    # Ctrl+C may cut it short, which the next request makes up for.
+    {
+      builtin printf '%s\0' '' "R$id $1 $2" "D$PWD" "${@[3,-1]}"
+      builtin printf '\0T'
+      builtin trap
+      builtin printf '\0E\0'
+    } 1<>$requests || return 0
     repeat 150; do
       [[ -p $replies ]] || break
       while IFS= builtin read -r -t 0.2 answer; do
@@ -37,7 +51,7 @@ __vorn_tell() {
     done
   fi
   __vorn_bridge=
-} 2>/dev/null
+}
 
 __vorn_tell_line() {
   emulate -L zsh -o extended_glob
@@ -52,40 +66,46 @@ __vorn_tell_line() {
 
 # The only hook that hears of a comment, and of a line that zsh can't read.
 __vorn_entered() {
-  __vorn_line=${1-}
+  {
+    __vorn_line=${1-}
+  } >/dev/null 2>&1
 }
 
 __vorn_command() {
-  local last=$?
-  __vorn_line=${1:-${3:- }}
-  __vorn_tell_line command $last
-  # A file that is read again may empty the lists. Not after every command: a scheduled one would spoil $pipestatus.
-  case ${3-} in ('source '* | '. '*) builtin sched +0 '__vorn_stand_in && :' ;; esac
-  # zsh would print this mark before any hook, as if it were the command's output.
-  if [[ -n $__vorn_bridge && -o prompt_sp && -o prompt_cr ]]; then
-    __vorn_owes_mark=1
-    unsetopt prompt_sp
-  fi
+  {
+    local last=$?
+    __vorn_line=${1:-${3:- }}
+    __vorn_tell_line command $last
+    # A file that is read again may empty the lists. Not after every command: a scheduled one would spoil $pipestatus.
+    case ${3-} in ('source '* | '. '*) builtin sched +0 $__vorn_stand_in_hook ;; esac
+    # zsh would print this mark before any hook, as if it were the command's output.
+    if [[ -n $__vorn_bridge && -o prompt_sp && -o prompt_cr ]]; then
+      __vorn_owes_mark=1
+      unsetopt prompt_sp
+    fi
+  } >/dev/null 2>&1
 }
 
 __vorn_finish() {
-  local last=${1-$?}
-  if [[ -n $__vorn_line ]]; then
-    __vorn_tell_line finish $last
-    __vorn_line=
-  fi
-  if [[ -n $__vorn_owes_mark && ! -o prompt_sp ]]; then
-    setopt prompt_sp
-    __vorn_mark_line_end
-  fi
-  __vorn_owes_mark=
-  __vorn_status=$last
+  {
+    local last=${1-$?}
+    if [[ -n $__vorn_line ]]; then
+      __vorn_tell_line finish $last
+      __vorn_line=
+    fi
+    if [[ -n $__vorn_owes_mark && ! -o prompt_sp ]]; then
+      setopt prompt_sp
+      __vorn_mark_line_end
+    fi
+    __vorn_owes_mark=
+    __vorn_status=$last
+  } >/dev/null 2>&1
 }
 
 # A whole row of blanks wraps only when the cursor does not stand at the start of one.
 __vorn_mark_line_end() {
   emulate -L zsh -o prompt_percent
-  builtin print -nP -- "%$COLUMNS>>${PROMPT_EOL_MARK-%B%S%#%s%b}${(l:COLUMNS:)}%>>\r \r"
+  builtin print -nP -- "%$COLUMNS>>${PROMPT_EOL_MARK-%B%S%#%s%b}${(l:COLUMNS:)}%>>\r \r" >$TTY
 }
 
 __vorn_finish_keeping_status() {
@@ -94,8 +114,10 @@ __vorn_finish_keeping_status() {
 }
 
 __vorn_prompt() {
-  __vorn_tell prompt $?
-  __vorn_keep_hooks
+  {
+    __vorn_tell prompt $?
+    __vorn_keep_hooks
+  } >/dev/null 2>&1
 }
 
 # Scheduled, it runs right before the next prompt, whatever the person's files have done to the lists of hooks.
@@ -112,12 +134,20 @@ __vorn_stand_in() {
 __vorn_keep_hooks() {
   emulate -L zsh
   typeset -ga precmd_functions preexec_functions zshaddhistory_functions
+  if [[ -z $__vorn_bridge ]]; then
+    precmd_functions=(${precmd_functions:#__vorn_*})
+    preexec_functions=(${preexec_functions:#__vorn_*})
+    zshaddhistory_functions=(${zshaddhistory_functions:#__vorn_*})
+    if [[ ${functions[precmd]-} == *__vorn_finish* ]]; then functions[precmd]=$__vorn_precmd; fi
+    return 0
+  fi
   precmd_functions=(__vorn_finish ${precmd_functions:#__vorn_*} __vorn_prompt)
   preexec_functions=(${preexec_functions:#__vorn_*} __vorn_command)
   zshaddhistory_functions=(__vorn_entered ${zshaddhistory_functions:#__vorn_*})
-  # A function of this very name runs before all in the list. The "&& :" keeps a failure away from "set -e".
+  # A function of this very name runs before all in the list.
   if ((${+functions[precmd]})) && [[ $functions[precmd] != *(__vorn_finish|'builtin autoload -X')* ]]; then
-    functions[precmd]=$'__vorn_finish_keeping_status && :\n'$functions[precmd]
+    __vorn_precmd=$functions[precmd]
+    functions[precmd]="$__vorn_precmd_hook; $functions[precmd]"
   fi
 }
 

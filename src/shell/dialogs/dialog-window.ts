@@ -65,7 +65,7 @@ class DialogWindow implements ShellDialog {
     const { x: left, y: top, width, height } = bounds;
     session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
     session.on('Fetch.requestPaused', ({ requestId, request }) => this.#answer(session, requestId, request.url));
-    session.on('Runtime.bindingCalled', ({ payload }) => this.#options.onMessage(JSON.parse(payload), this));
+    session.on('Runtime.bindingCalled', ({ payload }) => this.#receive(JSON.parse(payload)));
     // The window's first, empty document may still be loading.
     let isOwnDocument = false;
     session.on('Page.frameNavigated', ({ frame }) => {
@@ -96,6 +96,12 @@ class DialogWindow implements ShellDialog {
     await session.ask('Runtime.addBinding', { name: 'shellDialogSend' });
     await session.ask('Page.addScriptToEvaluateOnNewDocument', { source: ports.script() });
     await load();
+  }
+
+  #receive(value: unknown): void {
+    const { typed } = Object(value) as { readonly typed?: string };
+    if (typed === undefined) this.#options.onMessage(value, this);
+    else (this.#options.typedFor as ApplicationWindow | undefined)?.insertText(typed);
   }
 
   #answer(session: ProtocolSession, requestId: string, url: string): void {

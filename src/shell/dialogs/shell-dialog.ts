@@ -10,11 +10,13 @@ export interface ShellDialogOptions {
   readonly background: string;
   /** The dialog stays above this window, in its middle, and takes its input until it closes. */
   readonly parent?: ShellWindow;
+  /** The dialog comes up by itself. What the person types on for this window until they see it goes there. */
+  readonly typedFor?: ShellWindow;
   /** Where the dialog's upper left corner goes, in the parent's page; its middle when absent. */
   readonly at?: { readonly x: number; readonly y: number };
   /** A whole document with its styles and scripts inline. */
   readonly html: string;
-  /** What the document's scripts hand to `shellDialog.send(value)`. */
+  /** What the document's scripts hand to `shellDialog.send(value)`, but for `{ typed }`, a text for `typedFor`. */
   onMessage(value: unknown, dialog: ShellDialog): void;
 }
 

@@ -129,6 +129,11 @@ export class ApplicationWindow implements ShellWindow {
     void this.#ports.keyboard.give(this.#opened.session).then((hasIt) => hasIt && this.#note(FOCUS, [true]));
   }
 
+  /** Types where the caret of its page stands, also while a dialog waits. */
+  insertText(text: string): void {
+    this.#opened?.session.tell('Input.insertText', { text });
+  }
+
   restore(): void {
     this.#enter('normal');
   }

@@ -75,6 +75,7 @@ function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
       defaultId: 0,
       cancelId: 0,
       signal: asking.signal,
+      typedFor: window,
     });
     asking = null;
     unanswered = 0;

@@ -476,6 +476,8 @@ test('nothing of a project runs until the person allows it: not for its servers,
   await page.getByText('Python').first().waitFor();
   await page.keyboard.press('Escape');
   expect(sprungTraps(folder)).toEqual([]);
+  // What is run without a folder of its own is not run where the person started the application, either.
+  expect(readlinkSync(`/proc/${application.host.pid}/cwd`)).toBe(realpathSync(application.home));
 
   await page.getByRole('button', { name: 'Allow in this project' }).first().click();
   await editing.open('a.js');

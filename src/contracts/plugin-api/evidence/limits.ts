@@ -1,6 +1,6 @@
 /** What an assistant is handed of a run, a stop or a report: enough to reason about, and small beside its context. */
 export const IDE_RUNTIME_LIMITS = Object.freeze({
-  documents: 32,
+  documents: 64,
   /** The JSON text of a whole source, in UTF-8 bytes. */
   sourceBytes: 256 * 1024,
   /** Values of one data tree. */

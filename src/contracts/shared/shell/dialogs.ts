@@ -1,3 +1,5 @@
+import type { ShellWindow } from './window.ts';
+
 export interface MessageBoxOptions {
   readonly type: 'question' | 'warning';
   readonly title: string;
@@ -10,6 +12,8 @@ export interface MessageBoxOptions {
   readonly cancelId: number;
   /** Takes the box away, as when it is closed without a button. */
   readonly signal?: AbortSignal;
+  /** For a box that comes up by itself: gets what the person types on in this window before they see the box. */
+  readonly typedFor?: ShellWindow;
 }
 
 export interface FileFilter {

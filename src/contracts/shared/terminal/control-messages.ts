@@ -21,7 +21,9 @@ export type TerminalControlFailure =
   | 'unsupported_platform'
   | 'transport_unavailable'
   | 'attach_buffer_overflow'
-  | 'projection_invalid';
+  | 'projection_invalid'
+  | 'shell_replaced'
+  | 'shell_settings';
 
 /** "failed" and "closed" are final. */
 export type TerminalControlStatus =

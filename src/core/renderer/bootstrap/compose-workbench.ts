@@ -5,6 +5,7 @@ import { WindowCleanups } from '../application/lifecycle/cleanup-steps.ts';
 import { ProtectedSaveRefusedError } from '../application/documents/protected-config/protected-config-tab.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import { openCoreView } from '../application/tabs/core-view.ts';
+import { ASSISTANT_CONTEXT_DECLINED } from '../model/assistants/contract.ts';
 import { plainAssistantFailure } from '../model/assistants/failure-text.ts';
 import type { WindowPluginHost } from '../plugin-host/contract.ts';
 import { createRendererDiagnostics } from '../ui/adapters/host/diagnostics.ts';
@@ -39,8 +40,9 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
   const features = new FeatureSet();
   const cleanups = new WindowCleanups();
   const pluginHost = () => pluginHostSlot.current;
+  // Whoever chose not to send something needs no news of it.
   const notify: WorkbenchServices['notify'] = (message, ...rest) =>
-    status.notify(plainAssistantFailure(message), ...rest);
+    message === ASSISTANT_CONTEXT_DECLINED ? () => undefined : status.notify(plainAssistantFailure(message), ...rest);
   const reportBackgroundError = (label: string, error: unknown): void => {
     if (!lifecycle.signal.aborted) console.error(`[app] ${label} failed:`, error);
   };

@@ -6,7 +6,7 @@ import { host, readData } from './dialog-page.ts';
 
 /**
  * Most boxes come up by themselves, over somebody who types. Keys count once none was pressed for this long: earlier ones
- * were meant for the window that had the focus before.
+ * were meant for the window that had the focus before, which gets the letters.
  */
 const CALM_MS = 1_000;
 
@@ -42,6 +42,16 @@ document.body.append(
 document.body.tabIndex = -1;
 document.body.focus();
 
+/** An Enter that no letter follows was perhaps an answer. */
+let breaks = '';
+function handOn({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): void {
+  if (ctrlKey || altKey || metaKey) return;
+  if (key === 'Enter') breaks += '\n';
+  if (key.length !== 1) return;
+  host.send({ typed: breaks + key });
+  breaks = '';
+}
+
 let calmFrom = performance.now() + CALM_MS;
 addEventListener(
   'keydown',
@@ -49,6 +59,7 @@ addEventListener(
     if (event.timeStamp < calmFrom || event.repeat) {
       calmFrom = event.timeStamp + CALM_MS;
       event.preventDefault();
+      handOn(event);
       return;
     }
     if (event.key === 'Escape') answer(cancelId);

@@ -50,11 +50,12 @@ export function createDialogs({
   });
 
   async function messageBox(options: MessageBoxOptions, parent?: ShellWindow): Promise<number> {
-    const { type, title, message, detail = '', buttons, defaultId, cancelId, signal } = options;
+    const { type, title, message, detail = '', buttons, defaultId, cancelId, signal, typedFor } = options;
     const data: MessageBoxData = { type, message, detail, buttons, defaultId, cancelId };
     let answer = cancelId;
     const dialog = open({
       ...common(title, parent),
+      ...(typedFor && { typedFor }),
       size: messageBoxSize(options),
       html: dialogDocument({ name: 'message-box', title, data }, appearance, sources),
       onMessage(value, self) {

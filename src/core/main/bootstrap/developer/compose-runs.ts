@@ -104,6 +104,7 @@ async function confirmShell({ shell, registry }: HostServices, page: Page, previ
       buttons: [t('tasks.shell.run'), t('dialogs.cancel')],
       defaultId: 1,
       cancelId: 1,
+      typedFor: window,
     },
     window,
   );

@@ -42,12 +42,15 @@ export function confirmAgentWorkspaceReview({ shell, windowFor, labelOf }: Revie
     const detail = [t('dialogs.agentReviewDetail', { items: visibleReviewLines(facts).join('\n') })];
     if (facts.automation) detail.push(t('dialogs.agentReviewAutomation'));
     const pressed = await shell.messageBox(
-      question({
-        title: t('dialogs.agentReviewTitle'),
-        message: t('dialogs.agentReviewMessage', { plugin: labelOf(facts.pluginId), count: facts.total }),
-        detail: detail.join('\n\n'),
-        buttons: [t('dialogs.agentReviewConfirm'), t('dialogs.cancel')],
-      }),
+      {
+        ...question({
+          title: t('dialogs.agentReviewTitle'),
+          message: t('dialogs.agentReviewMessage', { plugin: labelOf(facts.pluginId), count: facts.total }),
+          detail: detail.join('\n\n'),
+          buttons: [t('dialogs.agentReviewConfirm'), t('dialogs.cancel')],
+        }),
+        typedFor: window,
+      },
       window,
     );
     return pressed === 0;

@@ -13,12 +13,15 @@ export function confirmAttemptRoute({ shell, windowFor }: RouteQuestionPorts) {
     const window = page.destroyed ? null : windowFor(page);
     if (!window) return false;
     const pressed = await shell.messageBox(
-      question({
-        title: t('dialogs.agentRouteTitle'),
-        message: t('dialogs.agentRouteMessage'),
-        detail: t('dialogs.agentRouteDetail', { tools: tools.join(', ') }),
-        buttons: [t('dialogs.agentRouteConfirm'), t('dialogs.cancel')],
-      }),
+      {
+        ...question({
+          title: t('dialogs.agentRouteTitle'),
+          message: t('dialogs.agentRouteMessage'),
+          detail: t('dialogs.agentRouteDetail', { tools: tools.join(', ') }),
+          buttons: [t('dialogs.agentRouteConfirm'), t('dialogs.cancel')],
+        }),
+        typedFor: window,
+      },
       window,
     );
     return pressed === 0;

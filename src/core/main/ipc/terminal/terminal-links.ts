@@ -1,11 +1,13 @@
 import { stat } from 'node:fs/promises';
 import { parse } from 'node:path';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type {
-  ResolvedTerminalLink,
-  TerminalLinkCandidate,
-  TerminalLinkEffect,
+import {
+  LOCAL_SCHEME,
+  type ResolvedTerminalLink,
+  type TerminalLinkCandidate,
+  type TerminalLinkEffect,
 } from '#contracts/shared/terminal/locations.ts';
+import { pathOfFileUri } from '#core/shared/files/file-uri.ts';
 import type { TerminalLocationBroker } from '../../terminal/locations/location-broker.ts';
 import type { TerminalRemoteTextReader } from '../../terminal/locations/remote-text.ts';
 
@@ -24,7 +26,12 @@ export async function resolveTerminalLink(
   { location, path, line, column }: TerminalLinkCandidate,
   effect: TerminalLinkEffect,
 ): Promise<ResolvedTerminalLink | null> {
-  const resolved = broker.resolvePath(location, page.id, terminal.id, path, 'link');
+  // As Node and Deno write the places of modules.
+  const isUri = /^file:/i.test(path);
+  const system = location.scheme === LOCAL_SCHEME ? process.platform : 'linux';
+  const named = isUri ? pathOfFileUri(path, system) : path;
+  if (named === null) return null;
+  const resolved = broker.resolvePath(location, page.id, terminal.id, named, 'link');
   if (!resolved.ok) return null;
   if (resolved.kind === 'provider') {
     return await remoteText.readRemoteText(page, resolved, terminal.pluginId, effect, line, column);

@@ -14,7 +14,7 @@ import {
 import { TerminalControlSession } from './control-session.ts';
 import { encodeTerminalControlFrame, TerminalControlFrameDecoder } from './frames.ts';
 import { MAX_CONTROL_TIMEOUT_MS, MAX_UNIX_SOCKET_PATH_BYTES } from './limits.ts';
-import { parseTerminalControlCommandOpen, parseTerminalControlEnvelope } from './messages.ts';
+import { parseChannelLeave, parseTerminalControlCommandOpen, parseTerminalControlEnvelope } from './messages.ts';
 import {
   type BarrierAnswer,
   type CommandOpen,
@@ -206,6 +206,8 @@ export class TerminalControlServer {
 
   #take(message: unknown): void {
     if (this.#session.state === 'handshaking') return this.#takeHello(message);
+    const leave = parseChannelLeave(message);
+    if (leave) return this.fail(leave.sessionId === this.#session.sessionId ? leave.reason : 'wrong_session');
     const request = parseTerminalControlCommandOpen(message);
     return request ? this.#grant(request) : this.#takeEvent(message);
   }

@@ -19,6 +19,7 @@ import { MAX_COMMAND_CHARS, MAX_INPUT_CHARS, MAX_LOCATION_CHARS } from './limits
 import {
   BARRIER,
   CAPABILITY,
+  type ChannelLeave,
   type CommandOpen,
   type ControlEnvelope,
   type ControlHello,
@@ -88,12 +89,19 @@ const envelope = record({
 
 const commandOpen: Check<CommandOpen> = record({ ...addressed, request: oneOf('command.open') });
 
+const channelLeave: Check<ChannelLeave> = record({
+  ...addressed,
+  request: oneOf('channel.leave'),
+  reason: oneOf('shell_replaced', 'shell_settings'),
+});
+
 function parse<T>(check: Check<T>, value: unknown): T | null {
   return check(value, 'message') === null ? (structuredClone(value) as T) : null;
 }
 
 export const parseFeatures = (value: unknown): string[] | null => parse(features, value);
 export const parseHello = (value: unknown): ControlHello | null => parse(hello, value);
+export const parseChannelLeave = (value: unknown): ChannelLeave | null => parse(channelLeave, value);
 export const parseTerminalControlCommandOpen = (value: unknown): CommandOpen | null => parse(commandOpen, value);
 
 export function parsePayload<Kind extends ControlKind>(kind: Kind, value: unknown): ControlPayloads[Kind] | null {

@@ -82,6 +82,13 @@ export interface CommandOpen extends Addressed {
   readonly request: 'command.open';
 }
 
+/** The shell will report no more, though it runs on. */
+export interface ChannelLeave extends Addressed {
+  readonly request: 'channel.leave';
+  /** Another program took the shell's place, or its settings leave no room for hooks. */
+  readonly reason: 'shell_replaced' | 'shell_settings';
+}
+
 export interface CommandGrant extends CommandOpen {
   readonly commandId: string;
 }

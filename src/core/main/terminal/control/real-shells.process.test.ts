@@ -170,7 +170,7 @@ describe.each(['bash', 'zsh', 'fish'] as const)('%s', { timeout: 120_000 }, (she
     await run('echo first');
     const hidden = await run(' echo blank');
     expect(hidden).toMatchObject({
-      text: shell === 'bash' ? '' : ' echo blank',
+      text: ' echo blank',
       policy: 'display-only',
       output: 'blank',
     });
@@ -273,7 +273,7 @@ it('bash tells each line of a pasted text, and never tells an older line for one
     { text: 'echo a', output: 'a', code: 0 },
     { text: 'echo b; false', output: 'b', code: 1 },
     {},
-    { text: '', policy: 'display-only' },
+    { text: 'pwd', policy: 'display-only' },
   ]);
 });
 

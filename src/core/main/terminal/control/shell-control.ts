@@ -107,6 +107,10 @@ export class ShellControl implements SessionControl {
     server.onEvent((event) => this.#publishEvent(server, event));
   }
 
+  type(input: string): void {
+    this.#projection?.type(input);
+  }
+
   push(text: string): void {
     this.#show(this.#filter.push(text));
   }

@@ -84,6 +84,8 @@ export interface SessionControl {
   /** Whether the window has anything to hear about the program that started. */
   concerns(backend: StartAttempt): boolean;
   connect(outlet: ControlOutlet): void;
+  /** Sees all input on its way to the program. */
+  type(input: string): void;
   /** Takes all output, and shows it without the markers. */
   push(text: string): void;
   /** While output is held back, so are the markers in it. */

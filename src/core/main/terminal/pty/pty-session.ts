@@ -57,7 +57,10 @@ export class PtySession {
     this.control = control;
     this.startLocation = ports.location.ref;
     this.input = new PtyInputQueue({
-      write: (input) => backend.pty.write(input),
+      write(input) {
+        if (typeof input === 'string') control?.type(input);
+        backend.pty.write(input);
+      },
       onFailed(error) {
         // Keys pressed as the program ended are no loss.
         backend.pty.waitForExit(INPUT_LOSS_GRACE_MS).catch(() => {

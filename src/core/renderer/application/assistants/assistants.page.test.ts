@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
+import { type IdeRuntimeOrigin, isIdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import { fileUriOf, pathOfFileUri } from '#core/shared/files/file-uri.ts';
 import type { DocumentSymbolNode, DocumentSymbolSnapshot } from '../../model/symbols/contract.ts';
 import { createIdeAssistantComposition, type AssistantDocument } from './composition.ts';
@@ -82,8 +82,17 @@ test('what a task was started from stays so until its document or the project ch
   expect(composition.liveOrigin(project)).toEqual(project);
   generation = 2;
   expect(composition.liveOrigin(project)).toBeNull();
-  documents = Array.from({ length: 65 }, (_, index) => ({ ...documents[0]!, filePath: `/p/${index}.ts` }));
-  expect(composition.testingOrigin()).toBeNull();
+  for (const folder of ['/p', `/p/${'long'.repeat(100)}`]) {
+    documents = Array.from({ length: 70 }, (_, index) => ({
+      ...documents[0]!,
+      filePath: `${folder}/${index}.ts`,
+      revision: Number(index === 69),
+    }));
+    const many = composition.testingOrigin()!;
+    expect(isIdeRuntimeOrigin(many)).toBe(true);
+    expect(many.documents[0]).toEqual({ uri: `${folder}/69.ts`, revision: '1' });
+    expect(composition.liveOrigin(many)).toEqual(many);
+  }
 });
 
 test('a refactoring is about the innermost symbol, in a file that an agent can see', () => {

@@ -1,5 +1,6 @@
 /** What the assistants' tasks are started from, and whether that still is so. It reads the window as it is, each time. */
-import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
+import { IDE_RUNTIME_LIMITS } from '#contracts/plugin-api/evidence/limits.ts';
+import { type IdeRuntimeOrigin, isIdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import type { DebugRecording } from '#contracts/shared/debug/recording.ts';
 import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -16,9 +17,6 @@ import {
 } from '../../model/symbols/contract.ts';
 import type { ReviewOptions, ReviewOutcome, Verification } from '../../workbench/editor/refactoring/contract.ts';
 import { resolveProjectPath } from './project-paths.ts';
-
-/** More open documents than a task is told of. */
-const MAX_TEST_DOCUMENTS = 64;
 
 export interface AssistantDocument {
   readonly filePath: string;
@@ -217,19 +215,26 @@ export function createIdeAssistantComposition(ports: AssistantCompositionPorts) 
       return (await reviewPrepared(presented, verification, 'code-action', afterApply)) === 'applied';
     },
 
-    /** What a task about the project's tests is started from. */
+    /** What a task about the project's tests is started from. Of many open documents it names the edited ones first. */
     testingOrigin(): IdeRuntimeOrigin | null {
       const root = ports.root();
       if (root === null) return null;
-      const own = ports.documents().filter((document) => document.root === root);
-      if (own.length > MAX_TEST_DOCUMENTS) return null;
-      return {
+      const documents = ports
+        .documents()
+        .filter((document) => document.root === root)
+        .toSorted((left, right) => Number((right.revision ?? 0) > 0) - Number((left.revision ?? 0) > 0))
+        .slice(0, IDE_RUNTIME_LIMITS.documents)
+        .map((document) => ({ uri: document.filePath, revision: revisionOf(document) }));
+      const origin = (): IdeRuntimeOrigin => ({
         projectId: root,
-        identity: own.length > 0 ? 'ide-document:testing' : 'ide-project:testing',
+        identity: documents.length > 0 ? 'ide-document:testing' : 'ide-project:testing',
         revision: generation(),
         frameId: null,
-        documents: own.map((document) => ({ uri: document.filePath, revision: revisionOf(document) })),
-      };
+        documents,
+      });
+      // Long paths leave room for fewer.
+      while (documents.length > 0 && !isIdeRuntimeOrigin(origin())) documents.pop();
+      return origin();
     },
 
     /** The files with unsaved changes, by their paths below the project. */

@@ -20,6 +20,7 @@ function makeWorkFolder(): string {
     'private.c': 'int a = missing;\n',
     'sub/main.c': 'int main() {\n  int a = 1;\n  return missing;\n}\n',
     [`sub/${DEEP_SCRIPT}`]: 'a = 1\nraise SystemError\n',
+    'sub/my module (1).mjs': 'first;\nsecond;\n',
   });
   const git = (...args: string[]) => execFileSync(program('git'), args, { cwd: folder });
   git('init', '-qb', 'topic');
@@ -292,6 +293,7 @@ describe.each(SHELLS)('in %s', (shell) => {
     await run('cd sub');
     await run(`${program('gcc')} main.c`);
     await run(`${program('systemPython')} ${DEEP_SCRIPT}`);
+    await run(`printf ' at f (file://%s/my%%20module%%20(1).mjs:2:3)\\n' "$PWD"`);
     await run('cd ..');
     const activeLine = page.locator('.cm-activeLine:visible');
     await terminal.followLink('main.c:3:10');
@@ -299,6 +301,9 @@ describe.each(SHELLS)('in %s', (shell) => {
     await page.getByRole('tab', { name: shell }).click();
     await terminal.followLink('py", line 2');
     await expect.poll(() => activeLine.textContent(), patience).toBe('raise SystemError');
+    await page.getByRole('tab', { name: shell }).click();
+    await terminal.followLink('module%20(1)');
+    await expect.poll(() => activeLine.textContent(), patience).toBe('second;');
   });
 
   it('turns a "#" line into a command, and talks a failure over with an agent', async () => {

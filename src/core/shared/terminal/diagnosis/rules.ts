@@ -105,16 +105,35 @@ export function notExecutable({ command, exitCode, output, platform, shell }: Di
   };
 }
 
-const explicitPort = (text: string) => [...text.matchAll(/(?:port[ \t]+|:)(\d{2,5})\b/gi)].at(-1)?.[1];
-const anyPort = (text: string) => explicitPort(text) ?? text.match(/\b\d{2,5}\b/g)?.at(-1);
+const PORT_IN_USE =
+  /EADDRINUSE|AddrInUse|address (?:is )?already in use|port \d+ (?:is|was) already in use|is port \d+ in use\?|already running on port \d+|port is already allocated|connection in use: |only one usage of each socket address/i;
+/** Times, error codes and addresses hold numbers that are no ports. */
+const NO_PORT = /\b\d\d:\d\d:\d\d\b|\b(?:errno|error|code)[^\w\n]{0,3}\d+\b|\b\d{1,3}(?:\.\d{1,3}){3}\b/gi;
+const STACK_FRAME = /^[ \t]+(?:at|from|File) .*$|^[ \t]+\S+\.go:\d+.*$/gm;
 
-export function portInUse({ output, platform }: DiagnosisInput): RuleHint | undefined {
-  const at = output.search(/EADDRINUSE|address already in use/i);
+const lastOf = (text: string, form: RegExp) => [...text.matchAll(form)].at(-1)?.[1];
+// The last is how Python writes an address.
+const explicitPort = (text: string) => lastOf(text, /(?:port:?[ \t]+|:|', )(\d{2,5})\b/gi);
+const anyPort = (text: string) => explicitPort(text) ?? lastOf(text, /\b(\d{2,5})\b/g);
+
+/** The port that a command line asks for, most certain form first. A number behind any other option is something else. */
+const askedPort = (command: string) =>
+  lastOf(command, /port[= \t]+(\d{2,5})\b/gi) ??
+  lastOf(command, /(?:^|\s)-[a-z]*p[= \t]*(\d{2,5})\b/g) ??
+  lastOf(command, /:(\d{2,5})(?![\w:.])/g) ??
+  lastOf(command, /(?<!(?:^|\s)-(?!l\s)\S*)\s(\d{2,5})(?!\S)/g);
+
+export function portInUse({ command, output, platform }: DiagnosisInput): RuleHint | undefined {
+  const at = output.search(PORT_IN_USE);
   if (at < 0) return undefined;
-  const rest = output.slice(at);
-  const lineBefore = output.slice(output.lastIndexOf('\n', at) + 1, at).replace(/\b\d\d:\d\d:\d\d\b/g, '');
-  // The marker's own line first: a stack frame below it ends in a colon and digits too.
-  const port = anyPort(rest.split('\n', 1)[0]!) ?? explicitPort(lineBefore) ?? anyPort(rest);
+  const lineBefore = output.slice(output.lastIndexOf('\n', at) + 1, at).replace(NO_PORT, '');
+  const rest = output.slice(at).replace(STACK_FRAME, '').replace(NO_PORT, '');
+  const port =
+    anyPort(rest.split('\n', 1)[0]!) ??
+    explicitPort(lineBefore) ??
+    explicitPort(rest) ??
+    askedPort(command) ??
+    anyPort(rest);
   if (port === undefined || Number(port) > MAX_PORT) return { key: 'portInUse' };
   const lookUp = platform === 'win32' ? `netstat -ano | findstr :${port}` : `lsof -i :${port}`;
   return { key: 'portInUseWho', vars: { port }, ...proposing(lookUp, 'inspect', 'validated-token-v1', 'safe') };

@@ -99,8 +99,8 @@ export const ai = {
     },
     coverage: { en: 'Run the tests with coverage first', ru: 'Сначала запустите тесты с покрытием' },
     project: {
-      en: 'This needs an open project with fewer open files',
-      ru: 'Для этого нужен открытый проект с меньшим числом открытых файлов',
+      en: 'There is nothing to ask about: open the project and run its tests',
+      ru: 'Спрашивать не о чем: откройте проект и запустите его тесты',
     },
     view: { en: 'The task has no view to open', ru: 'У задачи нет страницы, которую можно открыть' },
     other: { en: 'The agent’s task has failed ({{code}})', ru: 'Задача агента завершилась с ошибкой ({{code}})' },

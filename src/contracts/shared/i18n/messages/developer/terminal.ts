@@ -36,6 +36,14 @@ export const terminal = {
   controlReasonTransport: { en: 'no link to the shell could be made', ru: 'не удалось связаться с оболочкой' },
   controlReasonOverflow: { en: 'the window did not keep up', ru: 'окно не успевало за оболочкой' },
   controlReasonProjection: { en: 'a report of the shell did not fit', ru: 'сообщение оболочки не удалось применить' },
+  controlReasonReplaced: {
+    en: 'another program took the place of the shell',
+    ru: 'место оболочки заняла другая программа',
+  },
+  controlReasonSettings: {
+    en: 'the shell’s own settings don’t allow them',
+    ru: 'их не допускают настройки самой оболочки',
+  },
   openLink: { en: '{{key}}+click opens {{address}}', ru: '{{key}}+щелчок откроет {{address}}' },
   copy: { en: 'Copy', ru: 'Копировать' },
   paste: { en: 'Paste', ru: 'Вставить' },

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
@@ -170,6 +170,17 @@ test('an unsaved text is offered whatever became of its file, and each of severa
     { ...OFFER, hasFileChanged: true, others: 1 },
     { ...OFFER, hasFileChanged: true },
   ]);
+});
+
+test('an open document is shown again also after its file has changed or gone', async () => {
+  const { file, service, open } = world();
+  const { documentId } = await open();
+  service.edit(owner, documentId, 0, 'mine');
+  writeFileSync(file, 'the tool’s own');
+  expect(await open()).toMatchObject({ outcome: 'opened', documentId });
+  rmSync(file);
+  expect(await open()).toMatchObject({ outcome: 'opened', documentId });
+  expect(await service.save(owner, documentId, 1)).toEqual({ outcome: 'conflict' });
 });
 
 test.each([

@@ -128,7 +128,10 @@ export class PluginConfigProtectedEditorService {
     const selector = resolution.ok ? resolution.binding.inspectSelector : null;
     if (!resolution.ok || !selector) return UNAVAILABLE;
     const { entry, binding } = resolution;
-    const source = await presentImage(binding.location);
+    const key = keyOf(entry);
+    // An open document is shown again whatever has become of its file: its text is based on what was there.
+    const known = [...this.#buffers.values()].find((each) => each.targetKey === key && isSameOwner(each.owner, owner));
+    const source = (await presentImage(binding.location)) ?? known?.source;
     if (!source) return UNAVAILABLE;
     let content: string;
     try {
@@ -136,8 +139,7 @@ export class PluginConfigProtectedEditorService {
     } catch {
       return UNAVAILABLE;
     }
-    const key = keyOf(entry);
-    const identityRevision = protectedIdentityRevision(source);
+    const identityRevision = protectedIdentityRevision(known?.source ?? source);
     const created = registry.create({ ...owner, targetKey: key, identityRevision });
     if (!created.ok) return UNAVAILABLE;
     const { documentId, documentRevision } = created.value;

@@ -5,6 +5,7 @@ import { MARKER_REPEAT_MS } from '../limits.ts';
 import {
   BARRIER_KINDS,
   barrierMarker,
+  type ChannelLeave,
   type CommandGrant,
   type ControlKind,
   type ControlPayloads,
@@ -35,7 +36,7 @@ export class ControlClient {
     client.#write({
       protocols: [TERMINAL_CONTROL_PROTOCOL],
       shell,
-      features: ['history-decision', 'location'],
+      features: ['history-decision', 'location', 'input-snapshot'],
       capability,
     });
     client.#sessionId = ((await client.#answer()) as ControlWelcome).sessionId;
@@ -73,6 +74,12 @@ export class ControlClient {
     const consumed = this.#answer();
     do await Promise.race([consumed, this.#device.print(barrierMarker(barrier))]);
     while (!(await settlesWithin(consumed, MARKER_REPEAT_MS)));
+  }
+
+  /** Has the host end the channel, and tell the person why. Never resolves: there is nothing more to do. */
+  leave(reason: ChannelLeave['reason']): Promise<never> {
+    this.#write({ protocol: TERMINAL_CONTROL_PROTOCOL, sessionId: this.#sessionId, request: 'channel.leave', reason });
+    return new Promise(() => {});
   }
 
   /** Resolves when the terminal takes output. The host's time for a marker runs also after the person's Ctrl+S. */

@@ -11,13 +11,18 @@ import { REPLY_FIFO, REQUEST_FIFO } from '../session-directory.ts';
  *     R<id> <verb> <status>    begins a request, and drops one that Ctrl+C has cut short
  *     D<folder>  C<line>  H<what `history 1` prints>  X<private or ignored>    as far as the shell knows them
  *     N                        "#" begins no comment in this shell
+ *     O                        the history leaves out only a line that repeats the newest or begins with a blank
+ *     T<what `trap` prints>    in a shell that can't hide its hooks from a DEBUG trap
  *     E                        ends it
  *
  * The answer is a line with the id, once all is told. So a script never takes the late answer to an earlier one.
  */
 export interface ShellRequest {
   readonly id: string;
-  /** "command": a line is about to run. "finish": it has ended, or never ran. "prompt": a prompt is about to be drawn. */
+  /**
+   * "command": a line is about to run. "finish": it has ended, or never ran. "prompt": a prompt is about to be drawn.
+   * "locked": the person's settings leave no room for hooks.
+   */
   readonly verb: string;
   /** The shell's `$?`. */
   readonly status: number;

@@ -1,4 +1,4 @@
-import { MAX_COMMAND_CHARS, MAX_LOCATION_CHARS } from '../limits.ts';
+import { MAX_COMMAND_CHARS, MAX_INPUT_CHARS, MAX_LOCATION_CHARS } from '../limits.ts';
 import type { ControlPayloads } from '../protocol.ts';
 import type { ControlClient } from './control-client.ts';
 import type { ShellRequest } from './shell-fifos.ts';
@@ -6,6 +6,8 @@ import type { ShellRequest } from './shell-fifos.ts';
 type Decision = Omit<ControlPayloads['history.decision'], 'commandId'>;
 
 const INTERRUPTED = 130;
+
+const DEBUG_TRAP = /^TRAPDEBUG |\bDEBUG$/m;
 
 const isComment = (line: string): boolean => line.split('\n').every((row) => /^\s*(?:#|$)/.test(row));
 
@@ -25,11 +27,19 @@ export class ShellReporter {
     this.#client = client;
   }
 
+  /** At a prompt the shell can't make room for another program. */
+  get isAtPrompt(): boolean {
+    return this.#isAtPrompt;
+  }
+
   async report(request: ShellRequest): Promise<void> {
     const { verb, status, fields } = request;
     const newest = fields.get('H');
     const line = newest === undefined ? fields.get('C') : this.#history.entered(newest);
-    if (verb === 'prompt') {
+    if (verb === 'locked' || DEBUG_TRAP.test(fields.get('T') ?? '')) {
+      // The shell gets no answer, and so learns that it is alone.
+      await this.#client.leave('shell_settings');
+    } else if (verb === 'prompt') {
       await this.#prompt(request);
     } else if (verb === 'command') {
       await this.#start(request, line);
@@ -60,6 +70,10 @@ export class ShellReporter {
 
   async #start(request: ShellRequest, line: string | undefined): Promise<void> {
     if (!this.#isAtPrompt) await this.#prompt(request);
+    const { newest } = this.#history;
+    if (line === undefined && newest !== undefined && newest.length <= MAX_INPUT_CHARS) {
+      await this.#client.send('input.snapshot', { value: newest, cursor: request.fields.has('O') ? newest.length : 0 });
+    }
     const commandId = await this.#client.openCommand();
     // A part of a line must never be run again as if it were the whole.
     const command = line !== undefined && line.length <= MAX_COMMAND_CHARS ? line.replace(/\n+$/, '') : '';
@@ -94,6 +108,10 @@ function decide(line: string | undefined, wish = ''): Decision {
 /** bash tells a line only through its history, and after a line that it left out there the newest is an older one. */
 class BashHistory {
   #newest: { readonly number: string; readonly line: string | undefined } | undefined;
+
+  get newest(): string | undefined {
+    return this.#newest?.line;
+  }
 
   /** The line of the newest entry, if that has been entered since the last look. */
   entered(listing: string): string | undefined {

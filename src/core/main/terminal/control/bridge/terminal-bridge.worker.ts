@@ -6,7 +6,7 @@
  * answered the hello. The bridge proper ends when the host closes the channel or dies.
  */
 import { execFileSync, spawn } from 'node:child_process';
-import { readlinkSync } from 'node:fs';
+import { readFileSync, readlinkSync } from 'node:fs';
 import {
   TERMINAL_CONTROL_CAPABILITY_ENV,
   TERMINAL_CONTROL_ENDPOINT_ENV,
@@ -17,6 +17,9 @@ import { ControlClient } from './control-client.ts';
 import { ShellFifos } from './shell-fifos.ts';
 import { ShellReporter } from './shell-reporter.ts';
 import { TerminalDevice } from './terminal-device.ts';
+
+/** Nothing tells of it when a start-up file or a command runs `exec tmux`. */
+const REPLACEMENT_CHECK_MS = 1000;
 
 /** The person's own search path may lack the system's programs. */
 const PATH = `/usr/bin:/bin:${process.env['PATH'] ?? ''}`;
@@ -30,7 +33,7 @@ function ownTerminal(): string {
 }
 
 async function launch(shell: string): Promise<number> {
-  const bridge = spawn(process.execPath, [import.meta.filename, shell, ownTerminal()], {
+  const bridge = spawn(process.execPath, [import.meta.filename, shell, ownTerminal(), String(process.ppid)], {
     detached: true,
     cwd: '/',
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -44,13 +47,27 @@ async function launch(shell: string): Promise<number> {
   return await new Promise((resolve) => bridge.stdout.once('data', () => resolve(0)).once('close', () => resolve(1)));
 }
 
-async function serve(shell: string, terminal: string): Promise<number> {
+/** What a process was started as, which `exec` changes; empty once it has ended. */
+function commandLineOf(pid: string): string {
+  try {
+    if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    return execFileSync('ps', ['-o', 'args=', '-p', pid], { env: { PATH }, encoding: 'utf8', stdio: 'pipe' });
+  } catch {
+    return '';
+  }
+}
+
+async function serve(shell: string, terminal: string, pid: string): Promise<number> {
+  const startedAs = commandLineOf(pid);
   const client = await ControlClient.connect({ endpoint, capability, shell, device: new TerminalDevice(terminal) });
   try {
     const fifos = new ShellFifos(directory);
     const reporter = new ShellReporter(client);
     // Ctrl+C may have ended the one who waits for this.
     process.stdout.on('error', () => {}).write('ready');
+    setInterval(() => {
+      if (!reporter.isAtPrompt && !['', startedAs].includes(commandLineOf(pid))) void client.leave('shell_replaced');
+    }, REPLACEMENT_CHECK_MS);
     await Promise.race([client.closed, fifos.serve((request) => reporter.report(request))]);
   } finally {
     // A host that was killed can't.
@@ -59,5 +76,5 @@ async function serve(shell: string, terminal: string): Promise<number> {
   return 0;
 }
 
-const [shell = '', terminal] = process.argv.slice(2);
-process.exit(terminal === undefined ? await launch(shell) : await serve(shell, terminal));
+const [shell = '', terminal, pid = ''] = process.argv.slice(2);
+process.exit(terminal === undefined ? await launch(shell) : await serve(shell, terminal, pid));

@@ -1,4 +1,5 @@
 import { element } from '../../kit/element.ts';
+import { PressGuard } from '../../kit/press-guard.ts';
 import { reconcileChildren } from '../../kit/reconcile-children.ts';
 import { OVERSCAN, TESTING_ROW_HEIGHT, UNMEASURED_ROWS } from './limits.ts';
 import {
@@ -19,13 +20,17 @@ export class TestingTreeViewport {
   readonly #mounted = new Map<number, { readonly row: TestingRow; readonly el: HTMLElement }>();
   readonly #observer = new ResizeObserver(() => this.render());
   readonly #life = new AbortController();
+  readonly #press: PressGuard;
   #projection: TestingProjection | null = null;
+  /** The next update makes every row anew. */
+  #isStale = false;
   /** Of the row that holds the tab stop. */
   #activeId: string | undefined;
 
   constructor(tree: HTMLElement, createRow: (row: TestingRow) => HTMLElement, changed: () => void) {
     const { signal } = this.#life;
     this.#tree = tree;
+    this.#press = new PressGuard(tree, signal);
     this.#createRow = createRow;
     this.#changed = changed;
     tree.append(this.#spacer);
@@ -38,15 +43,22 @@ export class TestingTreeViewport {
     return Array.from(this.#mounted.values(), ({ row }) => row);
   }
 
-  /** With `force` every row is made anew. */
+  /** With `force` every row is made anew, else only those whose tests have changed. */
   update(projection: TestingProjection | null, force = false): void {
+    this.#isStale ||= force;
+    this.#press.redraw(() => this.#show(projection));
+  }
+
+  #show(projection: TestingProjection | null): void {
     const focus = captureTestingTreeFocus(this.#tree);
     const rows = projection?.rows ?? [];
     this.#activeId = focus.id ?? this.#activeId;
     const formerIndex = this.#indexOf(this.#activeId) ?? 0;
     this.#projection = projection;
     if (this.#indexOf(this.#activeId) === undefined) this.#activeId = (rows[formerIndex] ?? rows.at(-1))?.node.id;
-    if (force) this.#mounted.clear();
+    if (this.#isStale) this.#mounted.clear();
+    else this.#keepRows(rows);
+    this.#isStale = false;
     this.#spacer.style.height = `${rows.length * TESTING_ROW_HEIGHT}px`;
     const id = focus.id === undefined ? undefined : this.#activeId;
     this.render(id);
@@ -56,6 +68,10 @@ export class TestingTreeViewport {
 
   /** Makes some rows anew and leaves the others. */
   refresh(predicate: (row: TestingRow) => boolean): void {
+    if (this.#press.isPressed) {
+      this.#isStale = true;
+      return;
+    }
     const focus = captureTestingTreeFocus(this.#tree);
     for (const [index, { row }] of this.#mounted) if (predicate(row)) this.#mounted.delete(index);
     this.render(focus.id);
@@ -120,11 +136,25 @@ export class TestingTreeViewport {
 
   #mount(row: TestingRow, index: number): HTMLElement {
     const el = this.#createRow(row);
+    this.#place(el, row, index);
+    return el;
+  }
+
+  #place(el: HTMLElement, row: TestingRow, index: number): void {
     el.style.top = `${index * TESTING_ROW_HEIGHT}px`;
     el.setAttribute('aria-posinset', String(row.position));
     el.setAttribute('aria-setsize', String(row.siblings));
     this.#mounted.set(index, { row, el });
-    return el;
+  }
+
+  /** The same tests keep their elements, wherever they stand now. */
+  #keepRows(rows: readonly TestingRow[]): void {
+    const before = new Map(Array.from(this.#mounted.values(), (mounted) => [mounted.row.node, mounted]));
+    this.#mounted.clear();
+    for (const [index, row] of rows.entries()) {
+      const known = before.get(row.node);
+      if (known?.row.level === row.level && known.row.expanded === row.expanded) this.#place(known.el, row, index);
+    }
   }
 
   #indexOf(id: string | undefined): number | undefined {

@@ -60,6 +60,49 @@ test('ten thousand tests: few rows in the page, the keyboard reaches all, and a 
   await expect.poll(names).toEqual(['p', 'a']);
 });
 
+test('a click is not lost while tests are found, and the rows that stay are the same elements', async () => {
+  const model = new TestProjectModel();
+  const files = Array.from({ length: 12 }, (_, index) => ({
+    path: `${index + 10}.test.ts`,
+    runner: 'vitest' as const,
+  }));
+  model.setProject('/p', files);
+  const openLocation = vi.fn(async () => undefined);
+  const workflow = {
+    model,
+    snapshot: () => STATE,
+    onDidChange: () => ({ dispose: () => undefined }),
+    refreshDiscovery: async () => undefined,
+    coverageAvailability: async () => ({ available: true }),
+  } as unknown as TestWorkflow;
+  const view = new TestingView();
+  const texts = show(view);
+  view.connect(workflow, { peekFailure: vi.fn(), openLocation, activePath: () => null, failure: vi.fn() });
+  await expect.poll(() => texts('.testing-node-name')).toHaveLength(13);
+  const rowOf = (path: string) => view.el.querySelector<HTMLElement>(`[data-id="${path}"]`)!;
+  const find = async (path: string) => {
+    const before = model.dataVersion;
+    model.discovered(path, [{ name: 'finds', selector: 'finds', startLine: 1, endLine: 1 }]);
+    expect(model.dataVersion).toBeGreaterThan(before);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  };
+
+  const kept = rowOf('10.test.ts');
+  await find('21.test.ts');
+  expect(rowOf('10.test.ts')).toBe(kept);
+  expect(texts('.testing-node-name')).toHaveLength(14);
+
+  // The pressed row's own tests are found before the release.
+  const pressed = rowOf('12.test.ts');
+  pressed.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  await find('12.test.ts');
+  expect(rowOf('12.test.ts')).toBe(pressed);
+  pressed.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }));
+  pressed.click();
+  expect(openLocation).toHaveBeenCalledWith({ path: '12.test.ts', line: null });
+  await expect.poll(() => texts('.testing-node-name')).toHaveLength(15);
+});
+
 test('the panel shows a failure behind thousands of passed tests, and hands it on once', async () => {
   const staged = Promise.withResolvers<{ ok: true; staged: number }>();
   const stageFailures = vi.fn(() => staged.promise);

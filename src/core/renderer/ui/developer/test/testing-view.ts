@@ -107,8 +107,8 @@ export class TestingView implements WorkbenchView {
   #subscriptions: readonly Subscription[] = [];
   #ai: TestingAssistant | null = null;
   #projection: TestingProjection | null = null;
-  /** What the rows on screen were made from. */
-  #painted: { readonly projection: TestingProjection; readonly running: boolean } | null = null;
+  /** What all rows on screen were made for. */
+  #painted: { readonly running: boolean } | null = null;
   #presentedStatus = '';
   #presentationRoot: string | null = null;
   #coverageIdentity = '';
@@ -227,9 +227,9 @@ export class TestingView implements WorkbenchView {
       return;
     }
     renderTestingOverview(this.#overview, projection.stats, workflow.model.filesLeftOut);
-    const isPainted = this.#painted?.projection === projection && this.#painted.running === running;
-    this.#painted = { projection, running };
-    this.#viewport.update(projection, !isPainted);
+    const isCurrent = this.#painted?.running === running;
+    this.#painted = { running };
+    this.#viewport.update(projection, !isCurrent);
     if (projection.rows.length === 0) {
       const discover = (): void => this.#run(() => workflow.refreshDiscovery());
       renderTestingEmptyState(this.#noMatches, hasFiles, running, () => this.#resetFilters(), discover);

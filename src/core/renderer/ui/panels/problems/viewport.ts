@@ -1,4 +1,5 @@
 import { element } from '../../kit/element.ts';
+import { PressGuard } from '../../kit/press-guard.ts';
 import { reconcileChildren } from '../../kit/reconcile-children.ts';
 import { ProblemHeights } from './heights.ts';
 import { ASSUMED_LIST_HEIGHT_PX, OVERSCAN_ROWS } from './limits.ts';
@@ -21,6 +22,7 @@ export class ProblemsViewport {
   readonly #content = element('div', { class: 'problems-virtual-content' });
   readonly #listeners = new AbortController();
   readonly #observer: ResizeObserver;
+  readonly #press: PressGuard;
   readonly #mounted = new Map<number, HTMLElement>();
   readonly #positions = new Map<Element, number>();
   #projection: ProblemProjection | undefined;
@@ -34,6 +36,7 @@ export class ProblemsViewport {
   constructor(list: HTMLElement, create: (row: ProblemRow) => HTMLElement) {
     this.#list = list;
     this.#create = create;
+    this.#press = new PressGuard(list, this.#listeners.signal);
     list.prepend(this.#content);
     list.addEventListener('scroll', () => this.#schedule(), { passive: true, signal: this.#listeners.signal });
     this.#observer = new ResizeObserver((reports) => this.#onResize(reports));
@@ -45,7 +48,10 @@ export class ProblemsViewport {
    * as far as they are still there.
    */
   update(projection: ProblemProjection | undefined, active = -1): void {
-    if (this.#listeners.signal.aborted) return;
+    if (!this.#listeners.signal.aborted) this.#press.redraw(() => this.#show(projection, active));
+  }
+
+  #show(projection: ProblemProjection | undefined, active: number): void {
     const focused = this.#focusedControl();
     const before = this.#projection;
     const anchorRow = this.#heights.at(this.#scrollTop);

@@ -5,7 +5,7 @@ import type { Breakpoint, BreakpointStore } from '../../../model/developer/debug
 import { element } from '../../../ui/kit/element.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
 import { externalRevision, restoredDraft } from '../base/editor-document.ts';
-import { lineAfterEdit } from '../base/text/moved-lines.ts';
+import { lineAfterEdit, lineMoves } from '../base/text/moved-lines.ts';
 import './debugging.css';
 
 interface EditorBreakpoints {
@@ -16,9 +16,24 @@ interface EditorBreakpoints {
 
 const setBreakpoints = StateEffect.define<EditorBreakpoints>();
 
-const breakpointState = StateField.define<EditorBreakpoints>({
-  create: () => ({ lines: [], activeLine: 0 }),
-  update: (value, { effects }) => effects.findLast((effect) => effect.is(setBreakpoints))?.value ?? value,
+interface ShownBreakpoints {
+  readonly pushed: EditorBreakpoints;
+  /** Where the active line's text is since the debugger stopped there; 0 for nowhere. */
+  readonly activeNow: number;
+}
+
+const breakpointState = StateField.define<ShownBreakpoints>({
+  create: () => ({ pushed: { lines: [], activeLine: 0 }, activeNow: 0 }),
+  update(value, transaction) {
+    const lineNow = value.activeNow > 0 ? lineMoves(transaction) : null;
+    const activeNow = lineNow ? (lineNow(value.activeNow) ?? 0) : value.activeNow;
+    const pushed = transaction.effects.findLast((effect) => effect.is(setBreakpoints))?.value;
+    if (pushed) {
+      const isSameStop = pushed.activeLine === value.pushed.activeLine;
+      return { pushed, activeNow: isSameStop ? activeNow : pushed.activeLine };
+    }
+    return activeNow === value.activeNow ? value : { ...value, activeNow };
+  },
 });
 
 class BreakpointMarker extends GutterMarker {
@@ -47,8 +62,8 @@ const activeLineDecoration = Decoration.line({ class: 'cm-debug-line' });
 
 /** One position, or none. */
 function activeLineStart(state: EditorState): readonly number[] {
-  const { activeLine } = state.field(breakpointState);
-  return activeLine >= 1 && activeLine <= state.doc.lines ? [state.doc.line(activeLine).from] : [];
+  const { activeNow } = state.field(breakpointState);
+  return activeNow >= 1 && activeNow <= state.doc.lines ? [state.doc.line(activeNow).from] : [];
 }
 
 export interface BreakpointGestures {
@@ -62,7 +77,7 @@ export function breakpointExtension({ onToggle, onContextMenu }: BreakpointGestu
     class: 'cm-breakpoint-gutter',
     renderEmptyElements: true,
     lineMarker({ state }, { from }) {
-      const { lines } = state.field(breakpointState);
+      const { lines } = state.field(breakpointState).pushed;
       const line = lines.length > 0 ? state.doc.lineAt(from).number : 0;
       const breakpoint = lines.find((each) => each.line === line);
       if (!breakpoint) return null;
@@ -157,7 +172,7 @@ export function breakpointMenuItems(
 
 /** An editor without the gutter, or one that shows this already, is left alone. */
 export function pushBreakpoints(view: EditorView, lines: readonly Breakpoint[], activeLine = 0): void {
-  const shown = view.state.field(breakpointState, false);
+  const shown = view.state.field(breakpointState, false)?.pushed;
   const wanted = { lines, activeLine };
   if (shown && JSON.stringify(shown) !== JSON.stringify(wanted)) view.dispatch({ effects: setBreakpoints.of(wanted) });
 }

@@ -6,6 +6,7 @@ import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { DebugPresentation, ExceptionPresentation, InlineValue } from '../../../model/developer/debug/contract.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { keepLineBlockFitted } from '../../../ui/kit/line-block.ts';
+import { lineMoves } from '../base/text/moved-lines.ts';
 
 const IDENTIFIER_NODE = /VariableName|VariableDefinition|Identifier|^Name$|^ident$/i;
 
@@ -16,6 +17,17 @@ const presentation = StateField.define<DebugPresentation | null>({
   update(value, { effects }) {
     const effect = effects.findLast((each) => each.is(setDebugPresentation));
     return effect ? effect.value : value;
+  },
+});
+
+/** Where the text that threw is now; 0 for nowhere. */
+const exceptionLine = StateField.define<number>({
+  create: () => 0,
+  update(line, transaction) {
+    const pushed = transaction.effects.findLast((each) => each.is(setDebugPresentation));
+    if (pushed) return pushed.value?.exception?.line ?? 0;
+    const lineNow = line > 0 ? lineMoves(transaction) : null;
+    return lineNow ? (lineNow(line) ?? 0) : line;
   },
 });
 
@@ -117,9 +129,10 @@ function valueDecorations({ state, visibleRanges }: EditorView): DecorationSet {
 
 function exceptionDecorations(state: EditorState): DecorationSet {
   const exception = state.field(presentation)?.exception;
-  if (!exception || exception.line < 1 || exception.line > state.doc.lines) return Decoration.none;
+  const line = state.field(exceptionLine);
+  if (!exception || line < 1 || line > state.doc.lines) return Decoration.none;
   const widget = Decoration.widget({ widget: new ExceptionWidget(exception), side: 2, block: true });
-  return Decoration.set(widget.range(state.doc.line(exception.line).to));
+  return Decoration.set(widget.range(state.doc.line(line).to));
 }
 
 const inlineValues = ViewPlugin.fromClass(
@@ -139,6 +152,7 @@ const inlineValues = ViewPlugin.fromClass(
 
 const extension = [
   presentation,
+  exceptionLine,
   inlineValues,
   EditorView.decorations.compute([presentation, 'doc'], exceptionDecorations),
 ];

@@ -49,6 +49,26 @@ test('a breakpoint goes along with its line, but not with a draft, whose breakpo
   expect(store.for('/a.js')).toEqual([{ line: 2, enabled: true }]);
 });
 
+test('the line at which the program stands and its exception go along with their text', () => {
+  const store = new BreakpointStore(String);
+  const gutter = breakpointGutterFor({ store, filePath: () => '/a.js', showContextMenu: vi.fn() });
+  const { view } = openTestEditor({ doc: 'a\nb\nc', languageExtensions: [gutter, debugPresentationExtension()] });
+  const push = () => pushBreakpoints(view, store.for('/a.js'), 2);
+  store.onChange(push);
+  store.toggle('/a.js', 2);
+  const exception = { filePath: '/a.js', line: 2, title: 'Error', description: 'no', details: '{}' };
+  pushDebugPresentation(view, { line: 2, values: [], exception });
+  const shown = () => {
+    const line = view.dom.querySelector('.cm-line.cm-debug-line');
+    return [line?.textContent, line?.nextElementSibling?.className];
+  };
+  view.dispatch({ changes: { from: 0, insert: 'new\nnew\n' } });
+  expect(shown()).toEqual(['b', 'cm-debug-exception-row']);
+  // The next stop is told anew.
+  pushBreakpoints(view, store.for('/a.js'), 1);
+  expect(shown()[0]).toBe('new');
+});
+
 test('values stand once behind the lines that name them, also when the grammar comes late', async () => {
   const doc = 'let b = a + a;\n// a\nthrow b;';
   const { view } = openTestEditor({ doc, fileName: 'a.js', languageExtensions: [debugPresentationExtension()] });

@@ -1,5 +1,8 @@
 import type { TestSourceLocation } from '#contracts/shared/developer/test/runs.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { failureText } from '#core/shared/text/failure-text.ts';
+import { isAssistantDeclined } from '../../../model/assistants/contract.ts';
+import { plainAssistantFailure } from '../../../model/assistants/failure-text.ts';
 import type { TestFailureExplanation } from '../../../model/developer/test/contract.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { kitButton } from '../../../ui/kit/kit-button.ts';
@@ -17,8 +20,12 @@ export function openQuietly(open: OpenLocation, location: TestSourceLocation): v
   Promise.resolve(open(location)).catch(() => undefined);
 }
 
-export function failureParagraph(error: unknown): HTMLElement {
-  return element('p', { class: 'test-failure-error', role: 'alert' }, String(error));
+/** Says in the peek why an assistant has not done what it was asked for, if that was not the person's own choice. */
+export function showAssistantFailure(parent: HTMLElement, error: unknown): void {
+  parent.querySelector(':scope > .test-failure-error')?.remove();
+  if (isAssistantDeclined(error)) return;
+  const text = plainAssistantFailure(failureText(error));
+  parent.append(element('p', { class: 'test-failure-error', role: 'alert' }, text));
 }
 
 /** Puts an assistant's explanation at the end of a failure's peek, in place of an earlier one. */
@@ -40,7 +47,7 @@ export function appendIdeTestFailureExplanation(
     onClick() {
       fixButton.disabled = true;
       void fix()
-        .catch((error: unknown) => section.append(failureParagraph(error)))
+        .catch((error: unknown) => showAssistantFailure(section, error))
         .then(() => (fixButton.disabled = false));
     },
   });

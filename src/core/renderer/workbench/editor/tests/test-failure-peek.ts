@@ -9,7 +9,7 @@ import { kitButton } from '../../../ui/kit/kit-button.ts';
 import { LinePeek } from '../base/line-peek.ts';
 import {
   appendIdeTestFailureExplanation,
-  failureParagraph,
+  showAssistantFailure,
   type OpenLocation,
   openQuietly,
 } from './ide-test-failure-explanation.ts';
@@ -53,7 +53,7 @@ export class TestFailurePeek {
         const report = await ai.explain(node);
         if (isShown()) appendIdeTestFailureExplanation(shownIn(), report, open, () => ai.fix(report));
       } catch (error) {
-        if (isShown()) shownIn().append(failureParagraph(error));
+        if (isShown()) showAssistantFailure(shownIn(), error);
       }
       button.disabled = false;
     };

@@ -24,12 +24,24 @@ const LOOKS_LIKE_PATH = new RegExp(
 const BOUNDARY = String.raw`\s"'\x60<>|()[\]{},;=‘’“”«»`;
 const TOKEN = new RegExp(`[^${BOUNDARY}]+`, 'g');
 const TRAILING = /(?<![.:!?])[.:!?]+$/;
-const URL_SCHEME = /^[a-z][a-z\d+.-]+:\/\//i;
-const LOCATED = /^(.*?):(\d+)(?::(\d+))?$/;
+const URL_SCHEME = /^(?!file:)[a-z][a-z\d+.-]+:\/\//i;
+/** The line that was found may follow at once, or the name of a test in the file. */
+const LOCATED = /^(.*?)(?::(\d+)(?::(\d+))?(?![^:])|::)/;
 
 const PYTHON_LOCATION = /File[ \t]+"([^"\r\n]+)",[ \t]+line[ \t]+(\d+)/dg;
 const MSVC_LOCATION = new RegExp(String.raw`(?<![^${BOUNDARY}])([^${BOUNDARY}]+)\((\d+)(?:, ?(\d+))?\)`, 'g');
 const DOTNET_LOCATION = /\bin ((?:[a-z]:)?[^:\r\n]{1,1024}):line (\d+)/dgi;
+
+/** Where a path may begin and end that holds blanks, brackets or quotes itself. */
+const BEGINNING =
+  /^\s*|(?:[("'`[<‘“«]|: |\b(?:at|from|in|of|file) |--> )\s*|(?<=\s)(?=(?:~|\.{1,2})?[\\/]|[a-z]:[\\/]|file:)/gi;
+const ENDING = /:(\d+)(?::(\d+))?(?!\w)|\((\d+)(?:, ?(\d+))?\)|(?::| on | )line (\d+)|(?=[)\]>"'`’”»]|:\s|[.:!?,;]?$)/g;
+/** For each end so many beginnings are tried, the nearest ones, and none that is farther away. */
+const MAX_BEGINNINGS = 8;
+/** What comes after so many is data, not a report. */
+const MAX_ENDINGS = 256;
+const MAX_WIDE_CHARS = 512;
+const HAS_BOUNDARY = new RegExp(`[${BOUNDARY}]`);
 
 function coordinate(digits: string): number | undefined {
   const value = Number(digits);
@@ -45,6 +57,9 @@ function accepted(match: Omit<PathMatch, 'line' | 'column'>, lineText?: string, 
   if ((lineText !== undefined && !line) || (columnText !== undefined && !column) || URL_SCHEME.test(path)) return [];
   return [{ ...match, ...(line && { line }), ...(column && { column }) }];
 }
+
+const overlap = (one: PathMatch, other: PathMatch): boolean =>
+  one.start < other.start + other.text.length && other.start < one.start + one.text.length;
 
 export function structuredPathMatches(text: string): PathMatch[] {
   const all = (pattern: RegExp): RegExpExecArray[] => [...text.matchAll(pattern)];
@@ -65,17 +80,40 @@ export function structuredPathMatches(text: string): PathMatch[] {
 export function genericPathMatches(text: string): PathMatch[] {
   return [...text.matchAll(TOKEN)].flatMap(({ 0: token, index: start }) => {
     const stripped = token.replace(TRAILING, '');
-    const [, path = stripped, line, column] = LOCATED.exec(stripped) ?? [];
-    const parserId = line === undefined ? 'path-v1' : 'colon-v1';
-    return accepted({ text: stripped, start, path, parserId }, line, column);
+    const [located = stripped, path = stripped, line, column] = LOCATED.exec(stripped) ?? [];
+    if (line === undefined) return accepted({ text: path, start, path, parserId: 'path-v1' });
+    return accepted({ text: located, start, path, parserId: 'colon-v1' }, line, column);
   });
+}
+
+/** Paths with anything in them. Only the host can tell which are files, so they overlap: the longest come first. */
+export function widePathMatches(text: string): PathMatch[] {
+  const line = text.trimEnd();
+  const certain = structuredPathMatches(text).filter(({ parserId }) => parserId === 'python-v1');
+  const beginnings = [...line.matchAll(BEGINNING)].map(({ 0: before, index }) => index + before.length);
+  let next = 0;
+  const matches = [...line.matchAll(ENDING).take(MAX_ENDINGS)].flatMap(({ 0: location, index: end, ...found }) => {
+    while (next < beginnings.length && beginnings[next]! < end) next += 1;
+    return [...new Set(beginnings.slice(Math.max(0, next - MAX_BEGINNINGS), next))].flatMap((start) => {
+      const path = line.slice(start, end);
+      const isOwn = found[5] === undefined && !HAS_BOUNDARY.test(path);
+      if (path.length > MAX_WIDE_CHARS || isOwn || path.endsWith(' ')) return [];
+      const parserId = location === '' ? 'path-v1' : 'colon-v1';
+      return accepted(
+        { text: path + location, start, path, parserId },
+        found[1] ?? found[3] ?? found[5],
+        found[2] ?? found[4],
+      );
+    });
+  });
+  return matches
+    .filter((match) => !certain.some((taken) => overlap(match, taken)))
+    .toSorted((one, other) => other.text.length - one.text.length);
 }
 
 /** In the order of the line. Where a known form of report and a mere word overlap, the form counts. */
 export function findPathMatches(text: string): PathMatch[] {
   const structured = structuredPathMatches(text);
-  const overlap = (one: PathMatch, other: PathMatch): boolean =>
-    one.start < other.start + other.text.length && other.start < one.start + one.text.length;
   const generic = genericPathMatches(text).filter((match) => !structured.some((taken) => overlap(match, taken)));
   return [...structured, ...generic].toSorted((one, other) => one.start - other.start);
 }

@@ -25,6 +25,8 @@ const REASONS = {
   transport_unavailable: 'terminal.controlReasonTransport',
   attach_buffer_overflow: 'terminal.controlReasonOverflow',
   projection_invalid: 'terminal.controlReasonProjection',
+  shell_replaced: 'terminal.controlReasonReplaced',
+  shell_settings: 'terminal.controlReasonSettings',
 } as const satisfies Record<TerminalControlFailure, string>;
 
 /** The key of the words for a failure. */

@@ -1,6 +1,7 @@
 import type { PluginViewVirtualList } from '#contracts/plugin-api/views/operations/widget-properties.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import { element } from '../../../../ui/kit/element.ts';
+import { PressGuard } from '../../../../ui/kit/press-guard.ts';
 import type { SurfaceWidget, ViewSurface } from '../../surface/contract.ts';
 import { clamp, markWidget, NodeDrawings } from '../drawings.ts';
 import { liesInside, neededRange, viewportRange, type RowRange } from './ranges.ts';
@@ -37,11 +38,13 @@ class VirtualList {
   #requested: RowRange | undefined;
   #page: Page | undefined;
   #selectedId: string | undefined;
+  readonly #press: PressGuard;
   #focusedIndex = 0;
 
   constructor(surface: ViewSurface, nodeId: number, spec: PluginViewVirtualList) {
     const list = surface.element(nodeId);
     const { signal } = this.#life;
+    this.#press = new PressGuard(list, signal);
     this.#surface = surface;
     this.#nodeId = nodeId;
     this.#element = list;
@@ -67,7 +70,7 @@ class VirtualList {
     const whole = { first: 0, count: total };
     if (this.#page && !liesInside(rangeOf(this.#page), whole)) this.#page = this.#requested = undefined;
     if (this.#requested && !liesInside(this.#requested, whole)) this.#requested = undefined;
-    this.#draw();
+    this.#press.redraw(() => this.#draw());
     this.ensureRange();
   }
 

@@ -55,13 +55,15 @@ it('only touched line breaks take the file’s ending, and an undo gives theirs 
   expect(editor.getFileText('lf')).toBe('0\na!\n\r\nb\r\nc\nd\n');
   view.dispatch({ changes: { from: 0, to: 7, insert: 'x\ny' } });
   expect(editor.getFileText('lf')).toBe('x\ny\r\nc\nd\n');
-  undo(view);
-  undo(view);
+  // Edits that follow each other fast are one step.
+  const runAll = (command: typeof undo): void => {
+    for (let isDone = true; isDone;) isDone = command(view);
+  };
+  runAll(undo);
   expect(editor.getFileText('lf')).toBe('a\r\nb\r\nc\nd\n');
-  redo(view);
-  redo(view);
-  undo(view);
-  undo(view);
+  runAll(redo);
+  expect(editor.getFileText('lf')).toBe('x\ny\r\nc\nd\n');
+  runAll(undo);
   expect(editor.getFileText('lf')).toBe('a\r\nb\r\nc\nd\n');
 
   editor.setDoc('a\nb2\nnew\nc\nd\n', { undoable: true });
