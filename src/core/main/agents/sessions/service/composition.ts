@@ -295,7 +295,7 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
       if (productivity) return { value: await productivity('search', request, caller) };
       const { query, ...rest } = request;
       if (Object.keys(rest).length > 0) throw new Error('session_search_query_invalid');
-      return { value: search.search(caller.ownerId, caller.projectKey, query) };
+      return { value: await search.search(caller.ownerId, caller.projectKey, query) };
     },
     async historyList(request, caller) {
       if (!productivity) throw new Error('agent_session_operation_unavailable');

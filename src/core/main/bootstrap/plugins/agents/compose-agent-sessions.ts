@@ -82,18 +82,11 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     windowSignal: (page) => host.rooms.resourcesFor(page).scope.signal,
   });
   const attention = composeSessionAttention(host, ledgers, root);
+  const transcript = new SessionTranscript(content.store);
   const search = createSessionSearch(path.join(host.userDataDirectory, 'agent-search'), {
-    titleOf(record) {
-      const entry = bridge.readOptional(record)?.records.find(({ task }) => task.id === record.taskId);
-      return entry?.task.presentation.title ?? record.taskId;
-    },
-    tasksOf(ownerId, projectKey) {
-      try {
-        return new Set(bridge.readOptional({ ownerId, projectKey })?.records.map(({ task }) => task.id));
-      } catch {
-        return null;
-      }
-    },
+    tasksOf: (ownerId, projectKey) => bridge.readOptional({ ownerId, projectKey })?.records ?? [],
+    transcript,
+    report,
   });
 
   /** What the person's own terminal would have in that folder. */
@@ -190,7 +183,7 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
       routeConfiguration: (caller) => caller.run(() => routeConfiguration(caller)),
     }),
     createTransport: (request) => transports.createTransport(request),
-    host: { transcript: new SessionTranscript(content.store), images, instanceId: host.instances.id, report },
+    host: { transcript, images, instanceId: host.instances.id, report },
     search,
     readNativeUsage: (identity, window) => readNativeSessionUsage(identity, window, { home: host.homeDirectory }),
     attention,
