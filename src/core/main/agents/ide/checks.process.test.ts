@@ -64,7 +64,11 @@ test('a fix is proved by a test that fails without it', async () => {
     ide.verify({ verifier: 'builtin/ide-debug-regression', artifactDigest, hypothesisId: 'sign', testPath } as never);
   expect(await check('negative_test.go')).toMatchObject({
     outcome: 'passed',
-    debugRegression: { before: 'failed', after: 'passed', fixFiles: ['new.go', 'new_test.go', 'sign.go', 'zero_test.go'] },
+    debugRegression: {
+      before: 'failed',
+      after: 'passed',
+      fixFiles: ['new.go', 'new_test.go', 'sign.go', 'zero_test.go'],
+    },
   });
   expect(await check('zero_test.go')).toMatchObject({
     outcome: 'failed',
