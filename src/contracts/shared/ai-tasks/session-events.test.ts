@@ -44,6 +44,18 @@ test('a long output is cut to the longest part that fits, between characters', (
   }
 });
 
+test('a call that writes a large file is told with the beginning of what it writes', () => {
+  const call = {
+    callId: 'c',
+    name: 'Write',
+    inputText: '"\n'.repeat(AGENT_SESSION_EVENT_BYTES),
+    paths: [],
+    startedAt: 0,
+  };
+  const cut = normalizeAgentSessionEvent(event('tool-call', call));
+  expect(cut).toMatchObject({ type: 'tool-call', payload: { inputText: expect.stringMatching(/^"\n.+…$/s) } });
+});
+
 test.each([
   [message('x'.repeat(AGENT_SESSION_EVENT_BYTES)), 'session_event_bytes'],
   [event('message', { messageId: 'm' }), 'session_event_payload'],

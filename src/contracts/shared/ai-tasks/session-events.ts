@@ -116,7 +116,7 @@ function degraded(reason: string): AgentSessionEventDegradation {
 }
 
 /**
- * The event as it may be stored. A kind that this vocabulary lacks is kept as text, and a tool's long output is cut.
+ * The event as it may be stored. A kind that this vocabulary lacks is kept as text, and what a long tool call is given or answers is cut.
  * The same value comes back when nothing had to change.
  */
 export function normalizeAgentSessionEvent(value: unknown): AgentSessionEvent | AgentSessionEventDegradation {
@@ -135,12 +135,15 @@ function opaquePayload({ type, payload }: Envelope): AgentSessionPayload<'opaque
 }
 
 function shortened(event: Envelope): AgentSessionEvent | AgentSessionEventDegradation {
-  const whole = event.payload['text'];
-  if ((event.type !== 'tool-result' && event.type !== 'opaque') || typeof whole !== 'string') return degraded('bytes');
+  const member = event.type === 'tool-call' ? 'inputText' : 'text';
+  const whole = event.payload[member];
+  const mayBeCut = event.type === 'tool-call' || event.type === 'tool-result' || event.type === 'opaque';
+  if (!mayBeCut || typeof whole !== 'string') return degraded('bytes');
   // Never between the halves of a pair, of which one alone would also take more room than both.
   const cutTo = (length: number): Envelope => {
     const text = whole.slice(0, (whole.charCodeAt(length - 1) & 0xfc00) === 0xd800 ? length - 1 : length);
-    return { ...event, payload: { ...event.payload, text, truncated: true } };
+    const cut = event.type === 'tool-call' ? { inputText: `${text}…` } : { text, truncated: true };
+    return { ...event, payload: { ...event.payload, ...cut } };
   };
   if (!isAgentSessionEvent(cutTo(0))) return degraded('bytes');
   let low = 0;

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { secretForms } from './secret-forms.ts';
 
-const KEY = 'k3y/+"ü é!Q8';
+const KEY = 'k3y/+"ü <é!Q8';
+const pageText = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
 const base64 = (text: string): string => Buffer.from(text).toString('base64');
 
 test.each([
@@ -24,6 +25,10 @@ test.each([
     `Basic ${base64(`x:${key}`)}`,
     `Basic ${base64(`admin:${key}:1`)}`,
     Buffer.from(`me:${key}`).toString('base64url'),
+    encodeURI(key),
+    `/a/${encodeURIComponent(key).replaceAll('%2F', '/').replaceAll('!', '%21')}`,
+    `<p>${pageText(key)}</p>`,
+    `<p title="${pageText(key).replaceAll('"', '&#34;')}">`,
   ];
   expect(said.filter((text) => !forms.some((form) => text.includes(form)))).toEqual([]);
   expect(

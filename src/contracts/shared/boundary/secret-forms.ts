@@ -75,7 +75,20 @@ function base64FormsOf(text: string): string[] {
   });
 }
 
-/** As JSON writers, addresses and forms spell it. */
+/** How writers of pages escape the quotation marks: each in its own way, or not at all. */
+const QUOTES_IN_PAGES = [
+  ['"', "'"],
+  ['&quot;', '&#39;'],
+  ['&quot;', '&#x27;'],
+  ['&#34;', '&#39;'],
+] as const;
+
+function inPage(text: string, [double, single]: (typeof QUOTES_IN_PAGES)[number]): string {
+  const tags = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+  return tags.replaceAll('"', double).replaceAll("'", single);
+}
+
+/** As JSON writers, addresses, forms and pages spell it. */
 function spellingsOf(text: string): string[] {
   const json = JSON.stringify(text).slice(1, -1);
   const escaped = (pattern: RegExp): string =>
@@ -83,11 +96,14 @@ function spellingsOf(text: string): string[] {
   const inJson = [json, escaped(/[^ -~]/g), escaped(/[<>&]/g)].flatMap((form) => [form, form.replaceAll('/', '\\/')]);
   const component = encodeURIComponent(text.toWellFormed());
   const strict = component.replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`);
-  const inAddresses = [component, strict, strict.replaceAll('%20', '+')].flatMap((form) => [
+  // In a path a slash stays, and for some writers whatever has a meaning in an address.
+  const inPaths = [strict.replaceAll('%2F', '/'), encodeURI(text.toWellFormed())];
+  const inAddresses = [component, strict, strict.replaceAll('%20', '+'), ...inPaths].flatMap((form) => [
     form,
     form.replace(/%../g, (escape) => escape.toLowerCase()),
   ]);
-  return [text, ...inJson, ...inAddresses];
+  const inPages = QUOTES_IN_PAGES.map((quotes) => inPage(text, quotes));
+  return [text, ...inJson, ...inAddresses, ...inPages];
 }
 
 /** The text itself first. Its parts, and its encodings, are left out where they are too short to mean it. */

@@ -159,6 +159,7 @@ export function composeLanguageServices(
       const silent = { onDiagnostics: () => undefined, onProviderState: () => undefined, applyEdit: async () => false };
       return createLspManager(page, silent, { origin, directory: realpathSync(directory) });
     },
+    onFilesChanged: (page, events) => resourcesOf(page)?.manager.filesChanged(events),
     revoke: { serviceProcesses: ({ page, pluginId }) => resourcesOf(page)?.manager.stopPluginServers(pluginId) },
   };
 }

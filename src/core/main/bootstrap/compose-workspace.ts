@@ -67,7 +67,11 @@ export function applyPluginReadPaths({ access, plugins }: Pick<HostServices, 'ac
 }
 
 /** Files, folders and sessions of the windows' projects. */
-export function composeWorkspace(host: HostServices, project: ProjectSteps): HostFeature {
+export function composeWorkspace(
+  host: HostServices,
+  project: ProjectSteps,
+  filesChanged: NonNullable<HostFeature['onFilesChanged']>,
+): HostFeature {
   const { shell, contexts, registry, channels, settings, secrets, announcer, workspaces, questions, access } = host;
   access.allowFolder(settings.activeWorkspace ?? '');
   const allowRecentFolders = (): void => recentDirectoriesOf(settings).forEach((folder) => access.allowFolder(folder));
@@ -163,6 +167,7 @@ export function composeWorkspace(host: HostServices, project: ProjectSteps): Hos
     pluginOf: host.plugins.resolvePluginPrincipal,
     retainFilePermission: host.plugins.retainFilePermission,
     onDispatchedEffect: host.plugins.onDispatchedEffect,
+    filesChanged,
   });
   registerSearchChannels(channels, {
     files: new FileSearch(host.worker('search')),

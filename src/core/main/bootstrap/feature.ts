@@ -8,6 +8,7 @@ import type { Page, Shell } from '#contracts/shared/shell/index.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import type { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import type { FileAccess } from '../filesystem/access/file-access.ts';
+import type { FileEvent } from '../filesystem/watch/known-tree.ts';
 import type { TerminalLaunchStores } from '../ipc/terminal/launch-stores.ts';
 import type { createProcessExecution } from '../platform/process/process-execution.ts';
 import type { RunningPrograms } from '../platform/process/running-programs.ts';
@@ -97,6 +98,8 @@ export interface HostFeature {
   readonly disposeHistory?: () => void;
   /** Settings changed, whoever did it. */
   readonly onSettingsChanged?: () => void;
+  /** Something changed on disk in the folders that a window has open, whoever did it. */
+  readonly onFilesChanged?: (page: Page, events: readonly FileEvent[]) => void;
   /** The first window is open: time for recoveries and sweeps. */
   readonly onStarted?: () => unknown;
   /** The members of `host.plugins` that this feature answers. */

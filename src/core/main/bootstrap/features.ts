@@ -27,7 +27,7 @@ import type { PluginNeighbours } from './plugins/feature.ts';
  * be handed to a later one.
  */
 export function joinFeatures(features: HostFeatures, host: HostServices): PluginNeighbours {
-  features.join(composeWorkspace(host, features.project));
+  features.join(composeWorkspace(host, features.project, (page, events) => features.onFilesChanged(page, events)));
   features.join(composeUpdates(host));
   features.lazy([webPreviewChannels], async (host) =>
     (await import('./compose-web-preview.ts')).composeWebPreview(host),

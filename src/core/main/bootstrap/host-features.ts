@@ -1,6 +1,7 @@
 import type { ChannelFamily } from '#contracts/shared/channels/channel.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { runCleanupSequence, runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
+import type { FileEvent } from '../filesystem/watch/known-tree.ts';
 import type { ChannelHandlers } from '../ipc/typed/channel-handlers.ts';
 import type { HostFeature, HostServices, LazyFeature, ProjectSteps } from './feature.ts';
 import type { PageRooms } from './page-rooms.ts';
@@ -105,6 +106,10 @@ export class HostFeatures {
 
   onSettingsChanged(): void {
     for (const follow of this.#all('onSettingsChanged')) this.#attempt('settings', follow);
+  }
+
+  onFilesChanged(page: Page, events: readonly FileEvent[]): void {
+    for (const follow of this.#all('onFilesChanged')) this.#attempt('files', () => follow(page, events));
   }
 
   onQuitCancelled(): void {

@@ -8,7 +8,7 @@ import { keepProjectsOffSearchPath } from '../platform/process/tools/search-path
 import { BUILD_FACTS, PRODUCT_VERSION } from '../platform/build-facts.ts';
 import { automationPath } from './start/automation-run.ts';
 import { outliveOutputReaders } from './start/closed-output.ts';
-import { fallBackToAccountHome, startRefusalOf } from './start/home-folder.ts';
+import { fallBackToAccountHome, leaveFolderOfStart, startRefusalOf } from './start/home-folder.ts';
 import type { HostProduct, RunningHost } from './host.ts';
 import { prepareStart, systemLanguage } from './start/prepare-start.ts';
 import { MainStartupMetrics } from './start/startup-metrics.ts';
@@ -49,6 +49,7 @@ export async function startMainApplication(built: string, loadProduct: () => Pro
     const options = { shell, built, commandLine: process.argv, environment: process.env, metrics };
     const prepared = prepareStart(options);
     await shell.ready();
+    leaveFolderOfStart(shell.getPath('home'));
     const [{ startHost }, product] = await Promise.all([import('./host.ts'), loadProduct()]);
     host = await startHost({ ...options, product }, prepared);
   } catch (error) {

@@ -1,13 +1,16 @@
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
 import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import type { FileEvent } from '../filesystem/watch/known-tree.ts';
 import { comparableFsPath } from '../platform/paths/comparable-path.ts';
 import { LanguageServerClient } from './client/client.ts';
+import { WatchedFiles } from './client/watched-files.ts';
 import type { LanguageServerManagerOptions } from './contract.ts';
 import { resolveLanguageServerLaunch } from './launch/resolve.ts';
 import { DEFAULT_IDLE_TIMEOUT_MS, START_RETRY_DELAY_MS } from './limits.ts';
 import { RetirementCohort } from './protocol/closing.ts';
 import { schemaContentReader } from './servers/schemas.ts';
+import { watchedPatternsFor } from './servers/server-settings.ts';
 import { createProviderConnectionHooks } from './traffic/connection-hooks.ts';
 import { createProviderTrafficContext, type ProviderTrafficContext } from './traffic/context.ts';
 import { providerStateFingerprint, providerStateProgress, type ProviderStateEvent } from './traffic/provider-state.ts';
@@ -27,6 +30,7 @@ interface Entry extends PooledClient {
   readonly retire: AbortController;
   client: LanguageServerClient | null;
   cancelIdle: CancelTimer | null;
+  readonly files: WatchedFiles;
   /** How much needs it besides documents. */
   holds: number;
 }
@@ -35,6 +39,8 @@ export interface ClientPoolPorts {
   /** The client has left the pool: forget its documents and requests. */
   readonly onEvicted: (pooled: PooledClient) => void;
   readonly heldText: (filePath: string) => string | undefined;
+  /** The server's findings have changed without its documents: ask it again. */
+  readonly onRefresh: (pooled: PooledClient) => void;
 }
 
 export function clientKeyOf(serverId: string, rootPath: string): string {
@@ -111,8 +117,13 @@ export class ClientPool {
     this.#providerStates.delete(entry.key);
     entry.cancelIdle?.();
     entry.retire.abort();
+    entry.files.dispose();
     this.#ports.onEvicted(entry);
     void this.#retiring.retire(entry);
+  }
+
+  filesChanged(events: readonly FileEvent[]): void {
+    for (const { files } of this.#clients.values()) files.note(events);
   }
 
   publishProviderState(key: string, event: ProviderStateEvent): void {
@@ -154,6 +165,15 @@ export class ClientPool {
   #publishClientStart(key: string, config: LanguageServerConfig, rootPath: string): Entry {
     const options = this.#options;
     const retire = new AbortController();
+    const files = new WatchedFiles({
+      rootPath,
+      clock: this.#clock,
+      tell: (changes) => entry.client?.filesChanged(changes) ?? false,
+      flooded: () => entry.client?.filesFlooded(),
+    });
+    const patterns = watchedPatternsFor(config);
+    const ownWatchers = patterns?.map((globPattern) => ({ globPattern }));
+    if (ownWatchers) files.register(null, ownWatchers);
     const context = createProviderTrafficContext(config, rootPath, options, {
       isCurrent: () => !retire.signal.aborted,
       publishProviderState: (event) => this.publishProviderState(key, event),
@@ -161,6 +181,8 @@ export class ClientPool {
       carried: (filePath, version, diagnostics) =>
         entry.client ? entry.client.carried(filePath, version, diagnostics) : diagnostics,
       textsOf: (edit) => entry.client?.textsOf(edit) ?? [],
+      files,
+      refresh: () => this.#ports.onRefresh(entry),
     });
     const start = LanguageServerClient.start({
       protocolRuntime: options.protocolRuntime,
@@ -181,6 +203,7 @@ export class ClientPool {
       retired: retire.signal,
       client: null,
       cancelIdle: null,
+      files,
       holds: 0,
     };
     this.#clients.set(key, entry);

@@ -40,6 +40,16 @@ export const MAX_GLOB_CHARS = 1024;
 export const MAX_FILE_OPERATION_EDIT_FILES = 1000;
 export const MAX_FILE_OPERATION_TEXT_EDITS = 20_000;
 
+/** A server hears of changes on disk once they pause, and while they go on at least this often. */
+export const WATCHED_FILES_QUIET_MS = 200;
+export const WATCHED_FILES_WAIT_MS = 2000;
+/** What a server that has registered nothing yet may still ask for. */
+export const MAX_UNCLAIMED_CHANGES = 20_000;
+/** The system keeps some 16,000 events for a program, of which one changed file makes several. */
+export const FLOOD_OF_CHANGES = 1000;
+export const MAX_WATCHED_PATTERNS = 1000;
+export const MAX_OUTSIDE_WATCHES = 64;
+
 /** These files are read on the host's loop. */
 export const MAX_PACKAGE_JSON_BYTES = MIB;
 export const ESLINT_SERVER_PACKAGE_JSON_LIMIT = 256 * 1024;

@@ -50,6 +50,13 @@ export class ManagedDocuments {
     return held?.client.closed ? undefined : held;
   }
 
+  /** All documents that one server holds. */
+  heldIn(pooled: PooledClient): ManagedDocument[] {
+    return [...this.#documents.values()].flatMap(({ holders }) =>
+      [...holders.values()].filter((held) => held.pooled === pooled && !held.client.closed),
+    );
+  }
+
   /** Makes a text the document's own, and answers the copies that it changed. */
   update(document: LspDocument): ManagedDocument[] {
     const known = this.#find(document.filePath);

@@ -10,6 +10,7 @@ import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts
 import { systemClock, type CancelTimer } from '#core/shared/lifecycle/clock.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { pluginServerId } from '#core/shared/lsp/plugin-servers.ts';
+import type { FileEvent } from '../filesystem/watch/known-tree.ts';
 import { comparableFsPath } from '../platform/paths/comparable-path.ts';
 import { ClientPool, type PooledClient } from './client-pool.ts';
 import type { LanguageServerClient } from './client/client.ts';
@@ -75,6 +76,7 @@ export class LanguageServerManager {
         // Those of a server that died have failed already, each with its reason.
         this.#cancelWhere((_key, { pooled }) => pooled === evicted);
       },
+      onRefresh: (pooled) => this.#startPulls(this.#documents.heldIn(pooled)),
     });
     this.#documents = new ManagedDocuments(this.#pool);
   }
@@ -112,6 +114,11 @@ export class LanguageServerManager {
 
   closeDocument(filePath: string): void {
     this.#close(filePath, !this.#loans.takeBack(filePath));
+  }
+
+  /** Tells the servers what changed on disk, each of what it asked for. */
+  filesChanged(events: readonly FileEvent[]): void {
+    this.#pool.filesChanged(events);
   }
 
   /** For the host's own tools, which read documents beside the window and must not disturb its own. */

@@ -159,6 +159,28 @@ test('pyright reports a wrong assignment and completes a module’s members', as
   await expect(window.ask(script, 'textDocument/formatting')).rejects.toThrow('No language-server provider owns');
 });
 
+test('what changes on disk, whoever did it, is taken in by every server', async () => {
+  program('go');
+  program('gopls');
+  const window = await startLanguageHost();
+  await window.api.watchFolders([window.folder]);
+  const schema = (...names: string[]): string => JSON.stringify({ properties: { a: { enum: names } } });
+  writeFiles(window.folder, { 'go.mod': 'module a\n\ngo 1.19\n', 's.json': schema('x') });
+  const documents = [
+    await window.open('a.py', 'from b.c import d\n\nprint(d)\n'),
+    await window.open('a.go', 'package a\n\nimport "a/b/c"\n\nvar X = c.C\n'),
+    await window.open('a.json', '{"$schema": "./s.json", "a": "y"}'),
+    await window.open('a.yaml', '# yaml-language-server: $schema=./s.json\na: y\n'),
+  ];
+  for (const document of documents) await messages(window, document).not.toEqual([]);
+  writeFiles(window.folder, {
+    'b/c.py': 'd = 1\n',
+    'b/c/c.go': 'package c\n\nvar C = 1\n',
+    's.json': schema('x', 'y'),
+  });
+  for (const document of documents) await messages(window, document).toEqual([]);
+});
+
 const WITH_ESLINT = DEFAULT_LANGUAGE_SERVERS.map((server) =>
   server.id === ESLINT_LANGUAGE_SERVER_ID ? { ...server, enabled: true } : server,
 );

@@ -13,6 +13,18 @@ export function fallBackToAccountHome(environment: NodeJS.ProcessEnv): void {
   environment['HOME'] = accountHome();
 }
 
+/**
+ * For the very start. The folder in which a terminal starts the application is mostly a project, and version managers
+ * let such a folder decide what "python" is. Whatever is run without a folder of its own starts in the home.
+ */
+export function leaveFolderOfStart(home: string): void {
+  try {
+    process.chdir(home);
+  } catch {
+    // A home that is not there refuses the start later, with a sentence.
+  }
+}
+
 function accountHome(): string {
   try {
     const { homedir } = userInfo();

@@ -73,6 +73,19 @@ test('the history is that of the symbol’s own lines, also below lines that nob
   });
 });
 
+test('a commit from before a rename shows the file under the name that it had', async () => {
+  const { root, git, commit, ports } = repository();
+  git('init', '-q');
+  const first = commit('one\ntwo\nthree\n', 'First');
+  git('mv', 'a.ts', 'b é.ts');
+  git('commit', '-qm', 'Renamed');
+  const renamed = path.join(root, 'b é.ts');
+  const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 0 } };
+  const facts = await symbolHistory(ports, { filePath: renamed, name: 'one', kind: 12, revision: '1', range });
+  expect(facts?.map(({ source }) => source)).toContainEqual({ kind: 'commit', commit: first, filePath: renamed });
+  expect(await fileAtCommit(ports, first, renamed)).toBe('one\ntwo\nthree\n');
+});
+
 test('a file whose name looks like a pattern has its own changes only', async () => {
   const { root, git, commit, ports } = repository();
   git('init', '-q');

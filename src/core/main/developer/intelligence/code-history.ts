@@ -69,7 +69,22 @@ export async function symbolHistory(
 
 /** A file as a commit has it, in the form in which it is stored. */
 export async function fileAtCommit(ports: CodeHistoryPorts, commit: string, filePath: string): Promise<string | null> {
-  return git(ports, ['cat-file', 'blob', `${commit}:./${relativePath(ports, filePath)}`]);
+  const relative = relativePath(ports, filePath);
+  const blobAt = (name: string): Promise<string | null> => git(ports, ['cat-file', 'blob', `${commit}:${name}`]);
+  const text = await blobAt(`./${relative}`);
+  if (text !== null) return text;
+  const earlierName = await nameAtCommit(ports, commit, relative);
+  return earlierName === undefined ? null : blobAt(earlierName);
+}
+
+/** What a file was called, from the repository's root, when a commit changed it. */
+async function nameAtCommit(ports: CodeHistoryPorts, commit: string, relative: string): Promise<string | undefined> {
+  const names = ['log', '--follow', '-z', '--name-only', '--format=%x01%H', 'HEAD', '--', relative];
+  const entries = (await git(ports, names))?.split('\u0001') ?? [];
+  return entries
+    .find((entry) => entry.startsWith(commit))
+    ?.split('\0')[1]
+    ?.trimStart();
 }
 
 export async function fileChurn(ports: CodeHistoryPorts, filePath: string): Promise<FileChurn | null> {

@@ -159,17 +159,19 @@ func TestПривет(t *testing.T) {}
 test('CTest runs a build’s list, where a missing program is an error', { timeout: 60_000 }, async () => {
   program('cmake');
   const { api, folder, run } = await startTestingHost({
-    'build/CTestTestfile.cmake': 'add_test(good "true")\nadd_test(bad "false")\nadd_test(gone "/no/such")\n',
+    'build/CTestTestfile.cmake':
+      'add_test(good "true")\nadd_test(bad "false")\nadd_test(gone "/no/such")\nadd_test([=[good (too)]=] "true")\n',
     'build/sub/CTestTestfile.cmake': '',
   });
   expect(await api.devTestDiscover(folder)).toEqual([{ path: 'build/CTestTestfile.cmake', runner: 'ctest' }]);
   expect((await run('ctest', 'build/CTestTestfile.cmake')).counts).toEqual({
-    passed: 1,
+    passed: 2,
     failed: 1,
     skipped: 0,
     errored: 1,
   });
-  expect(Object.keys((await run('ctest', 'build/CTestTestfile.cmake', 'good')).tests)).toEqual(['good']);
+  for (const name of ['good', 'good (too)'])
+    expect(Object.keys((await run('ctest', 'build/CTestTestfile.cmake', name)).tests)).toEqual([name]);
 });
 
 test('PHPUnit runs a file and one method', { timeout: 60_000 }, async () => {

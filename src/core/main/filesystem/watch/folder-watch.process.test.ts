@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -83,4 +83,32 @@ test('a folder that goes, comes back or is replaced is told as a whole, and foll
   writeFileSync(path.join(folder, 'a'), '');
   await vi.waitFor(() => expect(changes.flatMap(({ paths }) => paths)).toContain(path.join(folder, 'a')), 20_000);
   expect(changes.map((change) => change.path)).not.toContain('unavailable');
+});
+
+test('of a flood of changes every single one is told, also below folders that came with it', async () => {
+  const folder = temporaryFolder();
+  const names = Array.from({ length: 3000 }, (_, index) => path.join(folder, `${index % 30}`, 'deep', `${index}`));
+  const write = (text: string): void =>
+    names.forEach((name) => {
+      mkdirSync(path.dirname(name), { recursive: true });
+      writeFileSync(name, text);
+    });
+  const seen = new Set<string>();
+  const watch = new FolderWatch({
+    authorize: (asked) => asked,
+    changed: () => {},
+    unavailable: () => {},
+    happened: (events) => events.forEach((event) => seen.add(`${event.type} ${event.path}`)),
+  });
+  onTestFinished(() => watch.dispose());
+  await watch.follow([folder]);
+  for (const [type, change] of [
+    ['create', () => write('one')],
+    ['update', () => write('two')],
+    ['delete', () => names.forEach((name) => rmSync(name))],
+  ] as const) {
+    seen.clear();
+    change();
+    await vi.waitFor(() => expect(names.filter((name) => !seen.has(`${type} ${name}`))).toEqual([]), 20_000);
+  }
 });

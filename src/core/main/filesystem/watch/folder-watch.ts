@@ -7,10 +7,12 @@ import type { FolderChanges, WatchUnavailable } from '#contracts/shared/files/fi
 
 import { isTemporaryName } from '../durable/temporary-file.ts';
 import { FolderPresence } from './folder-presence.ts';
+import { type FileEvent, KnownTree } from './known-tree.ts';
 import {
   BURST_PAUSE_MS,
   FOLDER_RENEWAL_FACTOR,
   FOLDER_RENEWAL_MS,
+  FOLDER_RENEWAL_WAIT_MS,
   MAX_LISTED_CHANGES,
   UNWATCHED_BELOW_FOLDERS,
 } from './limits.ts';
@@ -25,22 +27,31 @@ const BACKENDS: Partial<Record<NodeJS.Platform, watcher.BackendType>> = {
   win32: 'windows',
 };
 const backend = BACKENDS[process.platform];
+const OPTIONS: watcher.Options = { ignore: UNWATCHED_BELOW_FOLDERS, ...(backend && { backend }) };
 
 export interface FolderWatchPorts {
   /** The canonical path of a folder that the window may read; throws for any other. */
   readonly authorize: (folder: string) => string;
   readonly changed: (changes: FolderChanges) => void;
   readonly unavailable: (failure: WatchUnavailable) => void;
+  /** Gets every single change. A flood of them, and what nobody saw happen, comes as one list a moment later. */
+  readonly happened?: ((events: readonly FileEvent[]) => void) | undefined;
 }
 
 interface FollowedFolder {
   readonly presence: FolderPresence;
   /** Absent while the folder can't be followed. */
   subscription?: watcher.AsyncSubscription;
+  canonical?: string;
+  /** From when it was followed anew the last time. */
+  known?: KnownTree | undefined;
+  begunAt?: number;
   /** How long it took to follow it. */
   effortMs?: number;
   /** Set while it waits to be followed anew. */
   renewal?: NodeJS.Timeout;
+  /** When the first reason for that came. */
+  renewalSince?: number;
 }
 
 /** Follows a window's folders with everything below them. */
@@ -70,6 +81,7 @@ export class FolderWatch {
       followed.presence.dispose();
       clearTimeout(followed.renewal);
       await followed.subscription?.unsubscribe().catch(() => undefined);
+      await followed.known?.dispose();
     }
     for (const folder of folders) {
       if (this.#folders.has(folder)) continue;
@@ -84,8 +96,11 @@ export class FolderWatch {
   async #begin(folder: string, followed: FollowedFolder): Promise<void> {
     const start = performance.now();
     try {
-      followed.subscription = await this.#subscribe(folder);
-      followed.effortMs = performance.now() - start;
+      followed.canonical = this.#ports.authorize(folder);
+      followed.subscription = await this.#subscribe(folder, followed, followed.canonical);
+      followed.begunAt = performance.now();
+      followed.effortMs = followed.begunAt - start;
+      await this.#tellMissed(followed, followed.canonical);
     } catch (error) {
       this.#ports.unavailable({ path: folder, reason: isWatchLimit(error) ? 'too-many-roots' : 'unsupported' });
     }
@@ -101,6 +116,15 @@ export class FolderWatch {
       if (isThere) await this.#begin(folder, followed);
       this.#ports.changed({ path: folder, paths: [], bulk: true });
     });
+  }
+
+  async #tellMissed(followed: FollowedFolder, canonical: string): Promise<void> {
+    if (!this.#ports.happened) return;
+    const before = followed.known;
+    const missed = await before?.changes().catch(() => []);
+    followed.known = await KnownTree.of(canonical, OPTIONS).catch(() => undefined);
+    await before?.dispose();
+    if (missed) this.#ports.happened(missed);
   }
 
   /**
@@ -123,19 +147,26 @@ export class FolderWatch {
       else if (type === 'create') unseen.push(...entries.map(({ name }) => path.join(changed, name)));
     }
     const told = new Set(events.map((event) => event.path));
-    tell(unseen.filter((each) => !told.has(each)));
+    const added = unseen.filter((each) => !told.has(each));
+    if (added.length === 0) return;
+    this.#ports.happened?.(added.map((each) => ({ path: each, type: 'create' })));
+    tell(added);
   }
 
   #renewLater(folder: string, followed: FollowedFolder): void {
-    const delay = Math.max(FOLDER_RENEWAL_MS, FOLDER_RENEWAL_FACTOR * (followed.effortMs ?? 0));
-    followed.renewal ??= setTimeout(() => {
+    const { effortMs = 0, begunAt = 0 } = followed;
+    const now = performance.now();
+    if (!followed.renewal) followed.renewalSince = now;
+    else if (now - followed.renewalSince! > FOLDER_RENEWAL_WAIT_MS) return;
+    clearTimeout(followed.renewal);
+    const delay = Math.max(FOLDER_RENEWAL_MS, begunAt + FOLDER_RENEWAL_FACTOR * effortMs - now);
+    followed.renewal = setTimeout(() => {
       delete followed.renewal;
       this.#replaced(folder, true);
     }, delay).unref();
   }
 
-  async #subscribe(folder: string): Promise<watcher.AsyncSubscription> {
-    const canonical = this.#ports.authorize(folder);
+  async #subscribe(folder: string, followed: FollowedFolder, canonical: string): Promise<watcher.AsyncSubscription> {
     const asNamed = (changed: string): string => path.join(folder, path.relative(canonical, changed));
     let [burst, toldAt] = [0, 0];
     const tell = (changed: readonly string[]): void => {
@@ -146,6 +177,8 @@ export class FolderWatch {
       toldAt = now;
       const bulk = burst > MAX_LISTED_CHANGES;
       if (bulk) burst = 0;
+      // The system forgets what isn't fetched fast enough, and the library some of what comes while it tells.
+      if (bulk || followed.renewal) this.#renewLater(folder, followed);
       this.#ports.changed({ path: folder, paths: bulk ? [] : paths.map(asNamed), bulk });
     };
     return watcher.subscribe(
@@ -153,13 +186,14 @@ export class FolderWatch {
       (error, events) => {
         // The system lost count of the changes: everything may have changed.
         if (error !== null) {
-          this.#ports.changed({ path: folder, paths: [], bulk: true });
+          this.#renewLater(folder, followed);
           return;
         }
         tell(events.map((event) => event.path));
+        if (!followed.renewal || !followed.known) this.#ports.happened?.(events);
         void this.#completeArrivals(folder, events, tell);
       },
-      { ignore: UNWATCHED_BELOW_FOLDERS, ...(backend && { backend }) },
+      OPTIONS,
     );
   }
 }

@@ -22,6 +22,9 @@ export const REREAD_BYTES_PER_MS = 10_000;
 /** Copying a tree or changing branches makes many folders, which are followed together. */
 export const FOLDER_RENEWAL_MS = 1000;
 
+/** It waits for a pause in the changes, but no longer than this. */
+export const FOLDER_RENEWAL_WAIT_MS = 4000;
+
 /** Following a folder anew takes at most this small a part of the time, however often folders come. */
 export const FOLDER_RENEWAL_FACTOR = 10;
 

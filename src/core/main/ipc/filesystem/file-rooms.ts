@@ -12,6 +12,7 @@ import { FileStream, type PreparedRead, type SentChunk } from '../../filesystem/
 import { MAX_FILE_READS_PER_WINDOW } from '../../filesystem/streams/limits.ts';
 import { DocumentWatch } from '../../filesystem/watch/document-watch.ts';
 import { FolderWatch } from '../../filesystem/watch/folder-watch.ts';
+import type { FileEvent } from '../../filesystem/watch/known-tree.ts';
 
 /**
  * Ties an open file to the plugin's permission for it: taking that away calls `close`. Answers how to let go, and
@@ -25,6 +26,8 @@ export interface FileRoomPorts {
   /** The questions about files outside the project, which the signal dismisses. */
   readonly externalFiles: (signal: AbortSignal) => ExternalFileAccess;
   readonly retainFilePermission?: RetainFilePermission | undefined;
+  /** Told of every change in the folders that a window follows. */
+  readonly filesChanged?: ((page: Page, events: readonly FileEvent[]) => void) | undefined;
 }
 
 /** The page gets a long text as strings. */
@@ -41,7 +44,7 @@ export class FileRoom {
   readonly #retainFilePermission: RetainFilePermission | undefined;
   readonly #streams = new Map<string, FileStream>();
 
-  constructor(page: Page, { authorizeFolder, externalFiles, retainFilePermission }: FileRoomPorts) {
+  constructor(page: Page, { authorizeFolder, externalFiles, retainFilePermission, filesChanged }: FileRoomPorts) {
     this.#page = page;
     this.#retainFilePermission = retainFilePermission;
     this.scope = createResourceScope(`main:files:${page.id}`);
@@ -55,6 +58,7 @@ export class FileRoom {
           this.documents.changedAround(changes.bulk ? [changes.path] : changes.paths);
         },
         unavailable,
+        happened: filesChanged && ((events) => filesChanged(page, events)),
       }),
     );
     this.documents = this.scope.own(

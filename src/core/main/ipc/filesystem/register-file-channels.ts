@@ -22,7 +22,7 @@ import { opensByRunning } from '../../platform/process/tools/opens-by-running.ts
 import type { SavedVersions } from '../../workspace/history/saved-versions.ts';
 import type { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
 import type { WindowQuestions } from '../../workspace/questions.ts';
-import { FileRooms, type RetainFilePermission } from './file-rooms.ts';
+import { FileRooms, type FileRoomPorts, type RetainFilePermission } from './file-rooms.ts';
 
 export interface FileChannelPorts {
   readonly access: FileAccess;
@@ -39,6 +39,7 @@ export interface FileChannelPorts {
   readonly retainFilePermission?: RetainFilePermission;
   /** Told before a plugin changes anything on disk. */
   readonly onDispatchedEffect?: (pluginId: string) => void;
+  readonly filesChanged?: FileRoomPorts['filesChanged'];
 }
 
 /** Serves the windows' files. Call `release` of the answer when a page's life ends. */
@@ -48,6 +49,7 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     // A folder may stay open while the project changes, and be followed anew long after the call.
     authorizeFolder: (page, folder) => contexts.run(page, () => access.assert(folder, 'read')),
     retainFilePermission: ports.retainFilePermission,
+    filesChanged: ports.filesChanged,
     externalFiles: (signal) =>
       new ExternalFileAccess({
         allowed: (target) => access.allows(target, 'read'),

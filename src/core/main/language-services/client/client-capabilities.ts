@@ -7,7 +7,7 @@ const MARKUP = ['markdown', 'plaintext'];
 const SYMBOL_KINDS = { valueSet: numbersUpTo(26) };
 const LINKS = { linkSupport: true };
 
-/** What the host answers and the window asks for. Nothing may be registered later, since nobody would record it. */
+/** What the host answers and the window asks for. Only watched files may be registered later. */
 export const CLIENT_CAPABILITIES = {
   general: { positionEncodings: ['utf-16'] },
   workspace: {
@@ -15,6 +15,8 @@ export const CLIENT_CAPABILITIES = {
     configuration: true,
     workspaceFolders: true,
     didChangeConfiguration: {},
+    didChangeWatchedFiles: { dynamicRegistration: true, relativePatternSupport: true },
+    diagnostics: { refreshSupport: true },
     executeCommand: {},
     symbol: { symbolKind: SYMBOL_KINDS },
     fileOperations: { willRename: true, didRename: true },

@@ -2,6 +2,7 @@ import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { LspPosition, LspRange } from '#contracts/shared/lsp/protocol.ts';
 import { LSP_METHOD_NOT_FOUND, type LspDocumentEdit, type LspEditedText } from '#contracts/shared/lsp/records.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import { TYPESCRIPT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import { documentEdit, type DocumentEdit } from '#core/shared/lsp/document-edit.ts';
 import { PositionReader } from '#core/shared/text/text-edits.ts';
 import { comparableFsPath } from '../../platform/paths/comparable-path.ts';
@@ -19,6 +20,7 @@ import {
   type ServerCapabilities,
   type SyncOptions,
 } from './server-capabilities.ts';
+import type { FileChange } from './watched-files.ts';
 import { initializeServer, type ClientStart, type InitializedServer } from './start.ts';
 
 /** A server's copy of a document. Each change makes a new one. */
@@ -152,6 +154,24 @@ export class LanguageServerClient {
     this.#documents.delete(comparableFsPath(filePath));
     if (uri !== undefined && this.#sync.openClose)
       this.notifyLifecycle('textDocument/didClose', { textDocument: { uri } });
+  }
+
+  /** Changes on disk, as the server asked to be told. */
+  filesChanged(changes: readonly FileChange[]): boolean {
+    const told = changes.map(({ path, type }) => ({
+      uri: this.uriOf(path),
+      // Programs save a file by putting another one in its place. The server knows that it is there.
+      type: type === 1 && this.held(path) ? 2 : type,
+    }));
+    this.notifyLifecycle('workspace/didChangeWatchedFiles', { changes: told });
+    return true;
+  }
+
+  /** So much changed that a server which watches the disk by itself has missed some of it. */
+  filesFlooded(): void {
+    if (this.config.id !== TYPESCRIPT_LANGUAGE_SERVER_ID) return;
+    const reload = { command: 'typescript.tsserverRequest', arguments: ['reloadProjects'] };
+    this.connection.request('workspace/executeCommand', reload).promise.catch(() => undefined);
   }
 
   /** For what must not fail a close, a save or a move when the server has just ended. */

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import {
+  ESLINT_LANGUAGE_SERVER_ID,
   GO_LANGUAGE_SERVER_ID,
   HTML_LANGUAGE_SERVER_ID,
   JAVA_LANGUAGE_SERVER_ID,
@@ -89,6 +90,24 @@ export function initializationOptionsFor(
     }
     default:
       return {};
+  }
+}
+
+/** The files of which a server wants to hear without ever saying so; nothing for one that says it by itself. */
+export function watchedPatternsFor({ id, extensions }: LanguageServerConfig): readonly string[] | undefined {
+  switch (id) {
+    case TYPESCRIPT_LANGUAGE_SERVER_ID:
+    case HTML_LANGUAGE_SERVER_ID:
+      return [];
+    case JSON_LANGUAGE_SERVER_ID:
+    case YAML_LANGUAGE_SERVER_ID:
+      return ['**/*.{json,jsonc,json5,yaml,yml}'];
+    case MARKDOWN_LANGUAGE_SERVER_ID:
+      return extensions.map((extension) => `**/*.${extension}`);
+    case ESLINT_LANGUAGE_SERVER_ID:
+      return ['**/eslint.config.*', '**/.eslintrc*', '**/.eslintignore', '**/package.json'];
+    default:
+      return undefined;
   }
 }
 

@@ -43,6 +43,11 @@ export function createProviderConnectionHooks(context: ProviderTrafficContext): 
         );
       }),
     ...own,
+    onRequest(method, params) {
+      if (method === 'workspace/diagnostic/refresh') context.refresh();
+      if (method.startsWith('client/')) keepRegistrations(context, params);
+      return own.onRequest?.(method, params) ?? UNHANDLED;
+    },
     ...(options.applyEdit && {
       applyEdit: async (edit, label) => context.isCurrent() && options.applyEdit!(edit, label, context.textsOf(edit)),
     }),
@@ -62,6 +67,19 @@ export function createProviderConnectionHooks(context: ProviderTrafficContext): 
     },
     onClose: () => Promise.all([publication?.dispose(), own.onClose?.()]),
   };
+}
+
+/** Of all that a server may register later, only what it wants to hear of the disk is kept. */
+function keepRegistrations({ files }: ProviderTrafficContext, params: unknown): void {
+  const entriesOf = (name: string): unknown[] => {
+    const given = memberOf(params, name);
+    const entries: unknown[] = Array.isArray(given) ? given : [];
+    return entries.filter((entry) => memberOf(entry, 'method') === 'workspace/didChangeWatchedFiles');
+  };
+  // The protocol's own spelling.
+  for (const entry of entriesOf('unregisterations')) files.unregister(memberOf(entry, 'id'));
+  for (const entry of entriesOf('registrations'))
+    files.register(memberOf(entry, 'id'), memberOf(entry, 'registerOptions', 'watchers'));
 }
 
 function hooksOfServer(context: ProviderTrafficContext): ConnectionHooks {

@@ -5,6 +5,7 @@ import {
   type LanguageServerConfig,
 } from '#core/shared/lsp/capabilities.ts';
 import type { LanguageServerManagerOptions } from '../contract.ts';
+import type { WatchedFiles } from '../client/watched-files.ts';
 import { ownsDiagnosticCapability } from '../routing.ts';
 import type { EslintIssue } from '../servers/eslint-issues.ts';
 import type { ProviderStateEvent } from './provider-state.ts';
@@ -21,6 +22,10 @@ export interface ProviderTrafficPorts {
   readonly carried: (filePath: string, version: unknown, diagnostics: unknown) => unknown;
   /** The texts that the server made an edit for. */
   readonly textsOf: (edit: unknown) => readonly LspEditedText[];
+  /** What the server wants to hear of the disk. */
+  readonly files: Pick<WatchedFiles, 'register' | 'unregister'>;
+  /** Asks the server anew for what it finds in its documents. */
+  readonly refresh: () => void;
 }
 
 /** Ties what one started server says of its own accord to its manager. */
@@ -41,13 +46,11 @@ export function createProviderTrafficContext(
   const isCurrent = (): boolean =>
     ports.isCurrent() && options.getConfigs().some(({ id, enabled }) => id === config.id && enabled);
   return {
+    ...ports,
     config,
     rootPath,
     options,
     isCurrent,
-    heldText: ports.heldText,
-    carried: ports.carried,
-    textsOf: ports.textsOf,
     publishProviderState(event) {
       if (isCurrent()) ports.publishProviderState(event);
     },

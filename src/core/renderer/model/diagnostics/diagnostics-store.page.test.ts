@@ -41,6 +41,16 @@ test('each provider replaces its own slot, and totals and snapshot follow', () =
   expect(shown()).toEqual(['/b: early,style,late', '/c: two']);
 });
 
+test('a hint that only fades its text goes to the editors, and is neither listed nor counted', () => {
+  const { store, apply, shown } = open();
+  const unused = { ...finding('unused', 0, 4), tags: [1] };
+  apply('/a', 'py', unused, { ...finding('outdated', 1, 4), tags: [2] });
+  apply('/b', 'py', { ...finding('unused import', 0, 2), tags: [1] }, unused);
+  expect(shown()).toEqual(['/b: unused import']);
+  expect(store.counts()).toEqual({ errors: 0, warnings: 1, infos: 0, hints: 0 });
+  expect(store.recordsFor('/a')[0]?.diagnostics).toHaveLength(2);
+});
+
 test.each<[string, (opened: ReturnType<typeof open>) => void, string[]]>([
   ['a newer one', ({ apply }) => apply('/a', 'ts', finding('newer')), ['/a: newer']],
   ['a clear of its file', ({ store }) => store.clearFile('/A'), []],

@@ -188,7 +188,7 @@ export class DiagnosticsStore {
     for (const entry of this.#byFile.values().take(this.#byFile.size)) {
       const counted = yield* entry.viewSteps(isInScope);
       if (!counted || !isInScope()) return undefined;
-      views.push(counted.view);
+      if (counted.view.diagnostics.length > 0) views.push(counted.view);
       addCounts(counts, counted.counts, 1);
       yield;
     }

@@ -1,7 +1,7 @@
 import type { LspDiagnostic, LspDiagnosticsEvent } from '#contracts/shared/lsp/records.ts';
 import { stableSortSteps } from '#core/shared/collections/stable-sort.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
-import { compareDiagnostics, countDiagnostic, emptyCounts, type DiagnosticCounts } from './severity.ts';
+import { compareDiagnostics, countDiagnostic, emptyCounts, onlyFades, type DiagnosticCounts } from './severity.ts';
 
 export const TASK_PROVIDER = 'task:';
 const PLUGIN_PROVIDER = 'server:plugin:';
@@ -28,7 +28,7 @@ export interface ProviderSlot extends DiagnosticRecord {
   readonly version: number;
 }
 
-/** The findings of all providers for one file, by position. */
+/** The problems that all providers found in one file, by position. */
 export interface FileView {
   readonly filePath: string;
   readonly diagnostics: readonly LspDiagnostic[];
@@ -72,7 +72,7 @@ export class FileEntry {
     for (const slot of Array.from(this.providers.values())) {
       for (const diagnostic of slot.diagnostics) {
         if (!isInScope()) return undefined;
-        all.push(diagnostic);
+        if (!onlyFades(diagnostic)) all.push(diagnostic);
         countDiagnostic(counts, diagnostic);
         yield;
       }

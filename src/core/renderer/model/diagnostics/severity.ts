@@ -21,12 +21,25 @@ export function severityName({ severity }: { readonly severity?: number | undefi
   return SEVERITY_NAMES[(severity ?? 1) - 1] ?? 'error';
 }
 
+const FADING_TAGS = { 1: 'unused', 2: 'outdated' } as const;
+export type FadingName = (typeof FADING_TAGS)[keyof typeof FADING_TAGS];
+
+/** How code shows that nobody uses, or that shall not be used any more. */
+export function fadingName({ tags }: Pick<LspDiagnostic, 'tags'>): FadingName | undefined {
+  return tags?.includes(1) ? FADING_TAGS[1] : tags?.includes(2) ? FADING_TAGS[2] : undefined;
+}
+
+/** A hint that says only that is seen in the text. It is no problem to list or to count. */
+export function onlyFades(diagnostic: LspDiagnostic): boolean {
+  return severityName(diagnostic) === 'hint' && fadingName(diagnostic) !== undefined;
+}
+
 export function emptyCounts(): DiagnosticCounts {
   return { errors: 0, warnings: 0, infos: 0, hints: 0 };
 }
 
 export function countDiagnostic(counts: DiagnosticCounts, diagnostic: LspDiagnostic): void {
-  counts[COUNTED_AS[severityName(diagnostic)]] += 1;
+  if (!onlyFades(diagnostic)) counts[COUNTED_AS[severityName(diagnostic)]] += 1;
 }
 
 export function addCounts(sum: DiagnosticCounts, counts: DiagnosticCounts, sign: 1 | -1): void {

@@ -102,10 +102,13 @@ describe('an apply', () => {
       afterStep: (index) => steps.push(index),
     });
     expect(treeOf(origin.root)).toEqual(applied);
+    expect(existsSync(path.join(origin.root, 'old'))).toBe(true);
     expect(steps).toEqual(['begin', 0, 1, 2, 3, 4, 5]);
     expect(journal).toMatchObject({ state: 'applied', completed: 6 });
     await retireApplyJournal(input.originRoot, input.journalFile);
     expect(existsSync(input.journalFile)).toBe(false);
+    // Its last file has moved.
+    expect(existsSync(path.join(origin.root, 'old'))).toBe(false);
   });
 
   const refusals: Readonly<Record<string, (at: (name: string) => string) => void>> = {
@@ -125,16 +128,33 @@ describe('an apply', () => {
     expect(existsSync(input.journalFile)).toBe(false);
   });
 
-  test('touches nothing when a file is to become a folder', async () => {
-    const { input, origin } = await reviewed((at) => {
-      rmSync(at('a.ts'));
+  test('turns a file into a folder and a folder into a file, but for one in which somebody else has files', async () => {
+    const turn: Work = (at) => {
+      renameSync(at('a.ts'), at('old/a.ts'));
       mkdirSync(at('a.ts'));
-      writeFileSync(at('a.ts/b.ts'), '');
+      renameSync(at('old/a.ts'), at('a.ts/a.ts'));
+      rmSync(at('old'), { recursive: true });
+      writeFileSync(at('old'), 'file\n');
+      renameSync(at('gone.ts'), at('a.ts/gone.ts'));
+    };
+    const { input, origin } = await reviewed(turn);
+    await applyChangeSet(input);
+    await retireApplyJournal(origin.root, input.journalFile);
+    expect(treeOf(origin.root)).toEqual({
+      'a.ts/a.ts': '644 one\n',
+      'a.ts/gone.ts': '644 x\n',
+      old: '644 file\n',
+      'run.sh': '644 #!/bin/sh\n',
     });
-    const before = treeOf(origin.root);
-    await expect(applyChangeSet(input)).rejects.toThrow('the parent of a.ts/b.ts is not a directory');
-    expect(treeOf(origin.root)).toEqual(before);
-    expect(existsSync(input.journalFile)).toBe(false);
+
+    const full = await reviewed(turn, ({ root }) => {
+      writeFileSync(path.join(root, '.git/info/exclude'), 'old/mine\n');
+      writeFileSync(path.join(root, 'old/mine'), '');
+    });
+    const before = treeOf(full.origin.root);
+    await expect(applyChangeSet(full.input)).rejects.toThrow('old is not the reviewed preimage');
+    expect(treeOf(full.origin.root)).toEqual(before);
+    expect(existsSync(full.input.journalFile)).toBe(false);
   });
 
   const intrusions: Readonly<Record<string, Work>> = {

@@ -7,14 +7,7 @@ import { APPLY_JOURNAL_FORMAT, writeApplyJournal } from './journal-file.ts';
 import { JOURNALED_STEPS } from './limits.ts';
 import { applyOperations, flushImages, ownershipOf, runOperation } from './operations.ts';
 import { validateApplyPublication } from './publication.ts';
-import {
-  matchesImage,
-  MissingParentError,
-  observeTarget,
-  type ObservedTarget,
-  originTarget,
-  parentOf,
-} from './targets.ts';
+import { matchesImage, observeTarget, type ObservedTarget, originTarget, parentOf, presentImage } from './targets.ts';
 import { applyTemporaryName } from './temporary-names.ts';
 
 /** Proves that the project still is what the attempt was admitted for. */
@@ -80,9 +73,12 @@ function once(call: (() => unknown) | undefined): () => Promise<void> {
 async function reviewedOperations({ originRoot, changeSet }: ApplyInput): Promise<readonly ApplyOperation[]> {
   const found = new Map<string, ObservedTarget>();
   const operations = applyOperations(changeSet);
+  const changing = new Set(operations.map(({ path: name }) => name));
   for (const { path: name, before } of operations) {
+    // What the steps before it take out of its way, or the directory that it makes.
+    if (before === null && (await presentImage(originRoot, name, changing)) === null) continue;
     const observed = await reviewedTarget(originRoot, name, before);
-    if (observed) found.set(name, observed);
+    found.set(name, observed);
   }
   const sources = new Map(changeSet.entries.map((entry) => [entry.path, entry.from ?? entry.path]));
   return operations.map((operation) => {
@@ -94,16 +90,8 @@ async function reviewedOperations({ originRoot, changeSet }: ApplyInput): Promis
   });
 }
 
-async function reviewedTarget(root: string, name: string, before: ApplyImage): Promise<ObservedTarget | null> {
-  let target: string;
-  try {
-    target = await originTarget(root, name, false);
-  } catch (error) {
-    // The step makes the directory of a new file.
-    if (before === null && error instanceof MissingParentError) return null;
-    throw error;
-  }
-  const observed = await observeTarget(target);
+async function reviewedTarget(root: string, name: string, before: ApplyImage): Promise<ObservedTarget> {
+  const observed = await observeTarget(await originTarget(root, name, false));
   if (!matchesImage(observed.image, before)) refuseConflict(`${name} is not the reviewed preimage`);
   return observed;
 }

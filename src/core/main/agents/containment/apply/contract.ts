@@ -22,6 +22,8 @@ export interface ApplyOperation {
   readonly temporary?: { readonly forward: string; readonly rollback: string };
   /** Written before the target is first touched. */
   readonly parent?: ParentReceipt;
+  /** Another step removes the file or makes the file that stands in the place of the target's directory. */
+  readonly isParentMade?: true;
   /** Of the file that the step replaces, removes or moves: what writes it again keeps them. */
   readonly access?: FileOwnership;
 }

@@ -19,8 +19,22 @@ import { pendingApply, readTree, type Tree } from './testing.ts';
 // Each runs hundreds of applies, and every step of them waits for the disk.
 vi.setConfig({ testTimeout: 300_000 });
 
-const BEFORE: Tree = { 'a.ts': '600 one', 'old/b.ts': '640 moved', 'gone.ts': '644 gone', 'run.sh': '644 run' };
-const AFTER: Tree = { 'a.ts': '600 two', 'new/deep/b.ts': '640 moved', 'new/c.ts': '644 new', 'run.sh': '755 run' };
+const BEFORE: Tree = {
+  'a.ts': '600 one',
+  'old/b.ts': '640 moved',
+  'gone.ts': '644 gone',
+  'run.sh': '644 run',
+  part: '644 part',
+  'whole/deep/x': '644 x',
+};
+const AFTER: Tree = {
+  'a.ts': '600 two',
+  'new/deep/b.ts': '640 moved',
+  'new/c.ts': '644 new',
+  'run.sh': '755 run',
+  'part/one': '644 part',
+  whole: '644 whole',
+};
 
 /** Settles a stopped apply like its owner, and goes on one way or the other. Answers whether that was forward. */
 async function recover({ originRoot, snapshot, journalFile }: ApplyInput, wanted: RecoveryAction): Promise<boolean> {
@@ -83,6 +97,11 @@ test('a recovery killed before any step can be repeated, either way', async () =
 });
 
 const NAMES = ['a', 'b', 'c', 'deep/a', 'deep/er/b', 'other/c', 'other/d'];
+/** A file that becomes a folder, and one that takes the place of its folder. */
+const TURNED = [
+  ['a', 'a/in/it'],
+  ['other/c', 'other'],
+] as const;
 /** Who may read a file may run it, once it is a program. */
 const TOGGLED: Readonly<Record<string, string>> = { 600: '700', 640: '750', 644: '755', 755: '644', 700: '600' };
 const TEXTS = ['', 'one', 'two', 'three'];
@@ -103,6 +122,12 @@ function randomTrees(random: Random): { readonly before: Tree; readonly after: T
     if (change === 3 || change === 4) delete after[name];
     if (change === 4) after[`moved/${name}`] = file;
     if (change === 5) after[name] = `${TOGGLED[file.slice(0, 3)]}${file.slice(3)}`;
+  }
+  for (const [from, to] of TURNED) {
+    const file = before[from];
+    if (!file || random.chance(0.5)) continue;
+    for (const name of Object.keys(after)) if (name.endsWith(from) || name.startsWith(`${to}/`)) delete after[name];
+    after[to] = file;
   }
   return { before, after };
 }

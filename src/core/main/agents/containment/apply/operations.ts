@@ -24,6 +24,8 @@ import {
   type ObservedTarget,
   originTarget,
   parentOf,
+  presentImage,
+  removeFileless,
 } from './targets.ts';
 
 type NewOperation = Omit<ApplyOperation, 'index'>;
@@ -31,7 +33,15 @@ type NewOperation = Omit<ApplyOperation, 'index'>;
 const imageOf = (image: AgentFileImage | null): ApplyImage =>
   image && { digest: image.digest, executable: image.executable };
 
-/** All writes, then all removals: a file that moves is at both places for a moment, never at neither. */
+/** The folders that a path is in, the nearest first. */
+export function* foldersOf(name: string): Generator<string> {
+  for (let end = name.lastIndexOf('/'); end > 0; end = name.lastIndexOf('/', end - 1)) yield name.slice(0, end);
+}
+
+/**
+ * All writes, then all removals: a file that moves is at both places for a moment, never at neither. Only what is in
+ * the way of a write goes before it: a file that becomes a folder, or the files of a folder that becomes a file.
+ */
 export function applyOperations({ entries }: Pick<AgentChangeSet, 'entries'>): readonly ApplyOperation[] {
   const writes: NewOperation[] = [];
   const removals: NewOperation[] = [];
@@ -44,7 +54,22 @@ export function applyOperations({ entries }: Pick<AgentChangeSet, 'entries'>): r
       if (isMove) removals.push({ action: 'remove', path: from!, before: old, after: null });
     }
   }
-  return Object.freeze([...writes, ...removals].map((operation, index) => Object.freeze({ ...operation, index })));
+  const paths = new Set([...writes, ...removals].map((operation) => operation.path));
+  const written = new Set(writes.map((operation) => operation.path));
+  const folders = new Set(writes.flatMap((operation) => [...foldersOf(operation.path)]));
+  const isInTheWay = ({ path: name }: NewOperation): boolean =>
+    folders.has(name) || [...foldersOf(name)].some((folder) => written.has(folder));
+  const ordered = [
+    ...removals.filter(isInTheWay),
+    ...writes,
+    ...removals.filter((operation) => !isInTheWay(operation)),
+  ];
+  return Object.freeze(
+    ordered.map((operation, index) => {
+      const isParentMade = [...foldersOf(operation.path)].some((folder) => paths.has(folder));
+      return Object.freeze({ ...operation, index, ...(isParentMade && { isParentMade }) });
+    }),
+  );
 }
 
 /** The permissions and owner of a file, to be kept. */
@@ -65,7 +90,8 @@ export async function runOperation(
   beforeMutation?: () => unknown,
   pinParent?: (parent: ParentReceipt) => unknown,
 ): Promise<void> {
-  const { path: name, before, after, temporary, parent: pinned, access } = operation;
+  const { path: name, before, after, temporary, access, isParentMade } = operation;
+  const pinned = isParentMade ? undefined : operation.parent;
   const [expected, wanted] = forward ? [before, after] : [after, before];
   // A directory that was there when the journal pinned it can't be made again.
   const target = await originTarget(root, name, wanted !== null && !pinned, beforeMutation);
@@ -73,11 +99,18 @@ export async function runOperation(
   const parent = parentOf(target);
   if (!parent || (pinned && !isSameParent(parent, pinned)))
     refuseConflict(`the parent of ${name} changed during apply`);
-  const observed = await observeTarget(target);
-  if (!matchesImage(observed.image, expected)) refuseUnexpected(name);
-  if (!pinned) {
+  let observed = await observeTarget(target);
+  const isFolder = expected === null && observed.status?.isDirectory() === true;
+  const image = isFolder ? await presentImage(root, name) : observed.image;
+  if (!matchesImage(image, expected)) refuseUnexpected(name);
+  if (!operation.parent) {
     if (!pinParent) refuseConflict(`the parent of ${name} has no receipt`);
     await pinParent(parent);
+  }
+  if (isFolder) {
+    await beforeMutation?.();
+    removeFileless(target);
+    observed = await observeTarget(target);
   }
   const verify = (): void => {
     if (!isSameParent(parentOf(target), parent)) refuseConflict(`the parent of ${name} changed during apply`);

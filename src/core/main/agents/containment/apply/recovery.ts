@@ -1,5 +1,5 @@
 /** What a stopped apply left, judged from the disk alone, and the ways on that can be gone exactly. */
-import { type BigIntStats, lstatSync } from 'node:fs';
+import { type BigIntStats, lstatSync, rmdirSync } from 'node:fs';
 import { unlink } from 'node:fs/promises';
 import path from 'node:path';
 import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
@@ -16,39 +16,32 @@ import {
   refuseConflict,
 } from './contract.ts';
 import { LEGACY_JOURNAL_FORMAT, readApplyJournal, writeApplyJournal } from './journal-file.ts';
-import { runOperation } from './operations.ts';
+import { foldersOf, runOperation } from './operations.ts';
 import type { ApplyPublication } from './publication.ts';
-import {
-  currentImage,
-  isSameParent,
-  matchesImage,
-  MissingParentError,
-  type ObservedImage,
-  originTarget,
-  parentOf,
-} from './targets.ts';
+import { isSameParent, matchesImage, originTarget, parentOf, presentImage } from './targets.ts';
 import { isApplyTemporaryName } from './temporary-names.ts';
 
 interface Place {
-  /** Null where the way there is blocked. */
+  /** Null where the way there is blocked, or not made yet. */
   readonly target: string | null;
-  /** It is in a directory that doesn't exist. */
-  readonly isMissing: boolean;
   /** The directory is the one that the journal pinned, if it did. */
   readonly isTrusted: boolean;
 }
 
-async function placeOf(root: string, { path: name, parent: pinned }: ApplyOperation): Promise<Place> {
+async function placeOf(root: string, { path: name, parent: pinned, isParentMade }: ApplyOperation): Promise<Place> {
   try {
     const target = await originTarget(root, name, false);
     const parent = parentOf(target);
-    return { target, isMissing: false, isTrusted: parent !== null && (!pinned || isSameParent(parent, pinned)) };
-  } catch (error) {
-    return { target: null, isMissing: error instanceof MissingParentError, isTrusted: false };
+    const isTrusted = parent !== null && (!pinned || isParentMade === true || isSameParent(parent, pinned));
+    return { target, isTrusted };
+  } catch {
+    // A directory that an apply makes or removes may be gone.
+    return { target: null, isTrusted: !pinned || isParentMade === true };
   }
 }
 
-function temporariesOf({ path: name, temporary }: ApplyOperation, target: string): string[] {
+function temporariesOf({ path: name, temporary }: ApplyOperation, target: string | null): string[] {
+  if (target === null) return [];
   return [temporary?.forward, temporary?.rollback]
     .filter((temporaryName) => isApplyTemporaryName(temporaryName, name))
     .map((temporaryName) => path.join(path.dirname(target), temporaryName));
@@ -60,14 +53,12 @@ export async function classifyApplyJournal(originRoot: string, journal: ApplyJou
   const { format, state, operations } = journal;
   let isUncertain = format === LEGACY_JOURNAL_FORMAT;
   const statuses: ApplyClassification['statuses'][number][] = [];
+  const changing = new Set(operations.map(({ path: name }) => name));
   for (const operation of operations) {
-    const { target, isMissing, isTrusted } = await placeOf(originRoot, operation);
-    let observed: ObservedImage = 'other';
-    if (isTrusted) observed = await currentImage(target!);
-    // The step that makes the directory of a new file has not begun.
-    else if (isMissing && !operation.parent) observed = null;
+    const { target, isTrusted } = await placeOf(originRoot, operation);
+    const observed = isTrusted ? await presentImage(originRoot, operation.path, changing) : 'other';
     if (operation.parent) {
-      isUncertain ||= !isTrusted || temporariesOf(operation, target!).some((file) => statusOf(file) !== undefined);
+      isUncertain ||= !isTrusted || temporariesOf(operation, target).some((file) => statusOf(file) !== undefined);
     }
     if (matchesImage(observed, operation.after)) statuses.push('done');
     else statuses.push(matchesImage(observed, operation.before) ? 'pending' : 'conflict');
@@ -152,12 +143,12 @@ export async function sweepApplyTemporaries(originRoot: string, journal: ApplyJo
   for (const operation of journal.operations) {
     if (!operation.parent) continue;
     const { target, isTrusted } = await placeOf(originRoot, operation);
-    if (!isTrusted) continue;
-    for (const file of temporariesOf(operation, target!)) {
+    if (!isTrusted || target === null) continue;
+    for (const file of temporariesOf(operation, target)) {
       const status = statusOf(file);
       if (!status?.isFile()) continue;
       // A new file gets its name as a second one, and a moment later loses the first.
-      const published = statusOf(target!);
+      const published = statusOf(target);
       const isPublished = status.nlink === 2n && published !== undefined && isSameObject(status, published);
       if (status.nlink !== 1n && !isPublished) continue;
       await unlink(file);
@@ -175,10 +166,11 @@ export async function assertApplyJournalClean(originRoot: string, journal: Apply
     if (!temporary || !parent) continue;
     const { target, isTrusted } = await placeOf(originRoot, operation);
     if (!isTrusted) refuseConflict(`restore the original parent of ${name} to recover its apply journal`);
-    if (temporariesOf(operation, target!).some((file) => statusOf(file) !== undefined)) {
+    if (temporariesOf(operation, target).some((file) => statusOf(file) !== undefined)) {
       refuseConflict(`${name} still has an apply temporary`);
     }
-    if (!isSameParent(parentOf(target!), parent)) refuseConflict(`the parent of ${name} moved during recovery`);
+    if (!operation.isParentMade && !isSameParent(parentOf(target!), parent))
+      refuseConflict(`the parent of ${name} moved during recovery`);
   }
 }
 
@@ -194,4 +186,17 @@ export async function retireApplyJournal(originRoot: string, journalFile: string
     if (!isNotFound(error)) throw error;
   }
   await syncDirectory(path.dirname(journalFile));
+  removeEmptied(originRoot, journal);
+}
+
+/** Folders from which the apply took the last file go with it, as they do with Git. */
+function removeEmptied(originRoot: string, { operations }: ApplyJournal): void {
+  for (const { path: name, before, after } of operations) {
+    if (before !== null && after !== null) continue;
+    try {
+      for (const folder of foldersOf(name)) rmdirSync(path.join(originRoot, folder));
+    } catch {
+      // It has something else, or is gone.
+    }
+  }
 }

@@ -1,12 +1,12 @@
 /** What stands at the places of the project that an apply changes. */
-import { type BigIntStats, lstatSync } from 'node:fs';
+import { type BigIntStats, lstatSync, readdirSync, rmdirSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
 import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
 import { SNAPSHOT_LIMITS } from '../snapshot/limits.ts';
 import { digestOf, fileIdentity, isExecutable, readRegularNoFollow, statusOf } from '../snapshot/regular-file.ts';
-import { type ApplyImage, type ParentReceipt, refuseConflict, WorkspaceApplyError } from './contract.ts';
+import { type ApplyImage, type ParentReceipt, refuseConflict } from './contract.ts';
 
 /** An image, null where nothing stands, or "other" for what matches no image. */
 export type ObservedImage = ApplyImage | 'other';
@@ -16,13 +16,6 @@ export interface ObservedTarget {
   /** Differs once anything there changed; null where nothing stands. */
   readonly identity: string | null;
   readonly status: BigIntStats | undefined;
-}
-
-/** A directory on the way to a target doesn't exist. */
-export class MissingParentError extends WorkspaceApplyError {
-  constructor(relativePath: string) {
-    super('workspace_apply_conflict', `the parent of ${relativePath} is gone`);
-  }
 }
 
 /** The absolute path of a target whose directories are all real ones, made when `create` says so. */
@@ -38,7 +31,7 @@ export async function originTarget(
   for (const component of components.slice(0, -1)) {
     const directory = path.join(parent, component);
     if (!statusOf(directory)) {
-      if (!create) throw new MissingParentError(relativePath);
+      if (!create) refuseConflict(`the parent of ${relativePath} is gone`);
       await beforeMutation?.();
       await mkdir(directory, { mode: 0o755 });
       await syncDirectory(parent);
@@ -65,8 +58,47 @@ export async function observeTarget(file: string): Promise<ObservedTarget> {
   return { image, identity: read.identity, status: read.stat };
 }
 
-export async function currentImage(file: string): Promise<ObservedImage> {
-  return (await observeTarget(file)).image;
+/**
+ * What stands at a path now. Other paths of the same change may still be in its way, or be so already: a file that
+ * becomes a folder, or a folder that becomes a file. Each of them is judged by itself, and a folder without files is
+ * nothing.
+ */
+export async function presentImage(
+  root: string,
+  name: string,
+  changing: ReadonlySet<string> = new Set(),
+): Promise<ObservedImage> {
+  if (portablePathIssue(name) !== null) return 'other';
+  let place = root;
+  const components = name.split('/');
+  for (let count = 1; count < components.length; count += 1) {
+    place = path.join(place, components[count - 1]!);
+    const status = statusOf(place);
+    if (!status) return null;
+    if (status.isDirectory()) continue;
+    return status.isFile() && changing.has(components.slice(0, count).join('/')) ? null : 'other';
+  }
+  const target = path.join(place, components.at(-1)!);
+  const { image, status } = await observeTarget(target);
+  return status?.isDirectory() && hasOnly(target, name, changing) ? null : image;
+}
+
+function hasOnly(folder: string, name: string, files: ReadonlySet<string>): boolean {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).every((entry) =>
+      entry.isDirectory()
+        ? hasOnly(path.join(folder, entry.name), `${name}/${entry.name}`, files)
+        : files.has(`${name}/${entry.name}`),
+    );
+  } catch {
+    return false;
+  }
+}
+
+/** Removes a folder in which there are only folders, and fails at the first that has more. */
+export function removeFileless(folder: string): void {
+  for (const name of readdirSync(folder)) removeFileless(path.join(folder, name));
+  rmdirSync(folder);
 }
 
 export function matchesImage(observed: ObservedImage, expected: ApplyImage): boolean {

@@ -4,6 +4,7 @@
  */
 import type { Duplex } from 'node:stream';
 import { isRecord } from '#contracts/shared/records/members.ts';
+import { jsonLine } from '#core/shared/text/json-line.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { MAX_CHANNEL_CALLS, MAX_CHANNEL_DEPTH, MAX_CHANNEL_FRAME_BYTES } from './limits.ts';
 
@@ -81,7 +82,7 @@ export function serveModelChannel(
     onIssue(issue);
   };
   const answer = (id: Frame['id'], outcome: { readonly result: unknown } | { readonly error: string }): void => {
-    if (isOpen && channel.writable) channel.write(`${JSON.stringify({ id, ...outcome })}\n`);
+    if (isOpen && channel.writable) channel.write(jsonLine({ id, ...outcome }));
   };
   const serve = async ({ id, operation, params }: Frame): Promise<void> => {
     calls += 1;

@@ -55,7 +55,7 @@ export interface SessionTurns {
   cancel(binding: AgentSessionBinding): Promise<void>;
 }
 
-/** The words of a session, for the person's search. */
+/** The words of a session, for the person's search, without which the session goes on all the same: nothing here throws. */
 export interface SessionTexts {
   /** The whole messages of a turn that has ended. */
   index(record: AgentSessionRecord, messages: readonly SessionMessage[]): void;
@@ -147,6 +147,8 @@ export interface LiveSession {
   /** Why it ends, from the first moment of its end. */
   stopping?: string;
   stop?: Promise<void>;
+  /** Why it has failed. */
+  failureCode?: string;
   /** Settles, and never fails, with the last piece of queued work. */
   tail: Promise<void>;
   readonly unlock: (() => void)[];

@@ -3,9 +3,9 @@ import type { AgentPermissionRow, AgentSessionRecord } from '#contracts/shared/a
 import type { ExecutionMeasurement } from '#contracts/shared/ai-tasks/metrics.ts';
 import type { AgentSessionEvent } from '#contracts/shared/ai-tasks/session-events.ts';
 import { taskContentNamespace } from '../../content/namespace.ts';
+import { collectMessage } from '../search/transcript-messages.ts';
 import type { LiveSession, ProcessSessionEvent, SessionEventPorts, SessionPatch } from './contract.ts';
 import { agentSessionFailureCode } from './failure-code.ts';
-import { MAX_TURN_TEXT } from './limits.ts';
 import { openRequestsCancelled, trimmedRequests } from './live-session.ts';
 import { sessionPermissionMeasurement, sessionQuestionMeasurement, sessionUsageMeasurements } from './measurements.ts';
 import { agentPermissionRequestSensitive } from './sensitive-requests.ts';
@@ -75,25 +75,12 @@ function measurementsOf(live: LiveSession, event: AgentSessionEvent, observedAt:
   return [];
 }
 
-/** Keeps the turn's messages whole, however they were streamed. */
-function collectMessage({ messages, turn }: LiveSession, { seq, payload }: Of<'message'>): void {
-  const { messageId, text, delta } = payload;
-  const before = delta ? (messages.get(messageId)?.text ?? '') : '';
-  if (before.length + text.length > MAX_TURN_TEXT) return;
-  messages.set(messageId, { turnId: turn?.id ?? null, seq, text: before + text });
-}
-
 /** Hands the messages of the turn to the person's search. */
 export function indexTurnMessages({ record, messages }: LiveSession, { host }: Pick<SessionEventPorts, 'host'>): void {
   if (!record || messages.size === 0) return;
   const texts = [...messages.values()];
   messages.clear();
-  try {
-    host.texts?.index(record, texts);
-  } catch (error) {
-    host.report('session_search_index_failed', error);
-    host.texts?.degraded(record);
-  }
+  host.texts?.index(record, texts);
 }
 
 async function startTurn(live: LiveSession, turnId: string, { host }: SessionEventPorts): Promise<void> {
@@ -187,7 +174,7 @@ export const processSessionEvent: ProcessSessionEvent = async (live, event, host
     if (agentSessionFailureCode(error) !== 'agent_transcript_retirement_failed') throw error;
     ports.host.report('agent_transcript_retirement_failed', error);
   }
-  if (stored.type === 'message') collectMessage(live, stored);
+  if (stored.type === 'message') collectMessage(live.messages, stored, live.turn?.id ?? null);
   const { record: measure } = ports.host;
   if (measure) {
     try {

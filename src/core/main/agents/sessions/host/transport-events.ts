@@ -2,6 +2,7 @@
 import type { AgentSessionEvent } from '#contracts/shared/ai-tasks/session-events.ts';
 import { sessionImageCapabilitiesPatch, sessionModelCataloguePatch } from '../models/selection.ts';
 import { routedSessionCatalogue } from '../models/routes.ts';
+import { MAX_TEXT_PIECE } from '../providers/limits.ts';
 import type { SessionTransportEvents } from '../transport/contract.ts';
 import type { LiveSession, SessionHostPorts, SessionPatch } from './contract.ts';
 import { agentSessionFailureCode } from './failure-code.ts';
@@ -17,15 +18,12 @@ export interface TransportEventsHost {
   stopLive(live: LiveSession, reason: string): Promise<void>;
 }
 
-/** A longer text would soon be more than one event may have. */
-const MAX_JOINED_TEXT = 32 * 1024;
-
 /** Two pieces of one text as one; null when they are none. */
 function joinedPieces(first: AgentSessionEvent, second: AgentSessionEvent): AgentSessionEvent | null {
   if (first.type !== 'message' && first.type !== 'reasoning') return null;
   if (second.type !== first.type || second.payload.messageId !== first.payload.messageId) return null;
   const text = first.payload.text + second.payload.text;
-  const arePieces = first.payload.delta && second.payload.delta && text.length <= MAX_JOINED_TEXT;
+  const arePieces = first.payload.delta && second.payload.delta && text.length <= MAX_TEXT_PIECE;
   return arePieces ? ({ ...first, payload: { ...first.payload, text } } as AgentSessionEvent) : null;
 }
 

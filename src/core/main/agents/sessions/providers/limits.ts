@@ -4,6 +4,9 @@ export const REDACTION_WINDOW_TAIL = 256;
 /** Pieces of one message are joined for so long: each stored event costs several flushed writes. */
 export const TEXT_JOIN_MS = 100;
 
+/** Of one event, in UTF-16 units. Each may take six bytes, and a longer text would soon be more than an event may have. */
+export const MAX_TEXT_PIECE = 32 * 1024;
+
 /** More than any secret: a longer word of a message goes out before it has ended. */
 export const MAX_HELD_TEXT = 16 * 1024;
 

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
+import { AGENT_SESSION_EVENT_BYTES } from '#contracts/shared/ai-tasks/limits.ts';
 import type { AgentPermissionCatalogue } from '#contracts/shared/ai-tasks/permissions.ts';
 import type { AgentSessionEvent } from '#contracts/shared/ai-tasks/session-events.ts';
 import type { StructuredSessionRoute } from '#contracts/shared/ai-tasks/session-models.ts';
@@ -117,6 +118,17 @@ describe('publishing', () => {
     } finally {
       vi.useRealTimers();
     }
+  });
+
+  it.each(['\n"\\', '\u0001', '😀'])('tells the longest prompt whole, whatever has to be escaped in it: %j', (unit) => {
+    const { options, events, degraded } = optionsOf();
+    const { message } = createSessionPublishing(options);
+    const text = unit.repeat(Math.floor(AGENT_SESSION_EVENT_BYTES / Buffer.byteLength(unit)));
+    expect(message({ messageId: 'm', role: 'user', text, delta: false })).toBe(true);
+    const pieces = events.map(({ payload }) => payload as { readonly text: string; readonly delta: boolean });
+    expect(pieces.map((piece) => piece.text).join('') === text).toBe(true);
+    expect(pieces.findLastIndex(({ delta }) => !delta)).toBe(0);
+    expect(degraded).toEqual([]);
   });
 
   it.each([

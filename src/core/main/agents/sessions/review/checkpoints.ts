@@ -9,6 +9,7 @@ import { type ApplyInput, refuseConflict } from '../../containment/apply/contrac
 import type { ApplyPublication } from '../../containment/apply/publication.ts';
 import { settleSessionApply } from '../../containment/apply/session-settlement.ts';
 import { retireApplyJournal } from '../../containment/apply/recovery.ts';
+import { presentImage } from '../../containment/apply/targets.ts';
 import { BlobBatch } from '../../containment/snapshot/blob-store.ts';
 import { capturedImage } from '../../containment/snapshot/captured-image.ts';
 import { measureOrigin } from '../../containment/snapshot/capture.ts';
@@ -29,7 +30,7 @@ import { wholeFileHunk } from './hunks.ts';
 import { resolveReviewPublication, reviewPublication } from './publication.ts';
 import { withSessionReviewLock } from './review-lock.ts';
 import type { SessionTurnChanges } from './turn-changes.ts';
-import { filePathIn, isPresent, presentCapture, presentImage } from './workspace-state.ts';
+import { filePathIn, isPresent, presentCapture } from './workspace-state.ts';
 
 export interface CheckpointPorts {
   readonly turns: Pick<SessionTurnChanges, 'documentAsync' | 'currencyOf' | 'rebase'>;
@@ -169,8 +170,10 @@ export class SessionCheckpoints {
     const manifest = await measureOrigin(capture);
     checkContent(current);
     const { originRoot } = capture;
+    const changing = new Set(entries.map(({ path }) => path));
     for (const { path, before } of entries) {
-      if (!isPresent(await presentImage(originRoot, path), before)) refuseConflict(`${path} was changed meanwhile`);
+      if (!isPresent(await presentImage(originRoot, path, changing), before))
+        refuseConflict(`${path} was changed meanwhile`);
       checkContent(current);
     }
     const { digest: _, ...facts } = changeSet;
@@ -299,8 +302,10 @@ export class SessionCheckpoints {
     const workspace = await this.#workspaceOf(identity);
     const current = this.#ports.turns.currencyOf(identity);
     const conflicts: string[] = [];
-    for (const [path, { known }] of await this.#restoredFiles(groups, workspace, current)) {
-      const present = await presentImage(workspace.capture.originRoot, path);
+    const restored = await this.#restoredFiles(groups, workspace, current);
+    const changing = new Set(restored.keys());
+    for (const [path, { known }] of restored) {
+      const present = await presentImage(workspace.capture.originRoot, path, changing);
       checkContent(current);
       if (!known.some((image) => isPresent(present, image))) conflicts.push(path);
     }
@@ -325,9 +330,10 @@ export class SessionCheckpoints {
     const { baseline } = await this.#ports.turns.documentAsync(base, current);
     const images = await hydrateSnapshot(workspace.generationsRoot, baseline);
     const files = await this.#restoredFiles(groups, workspace, current, images);
+    const changing = new Set(files.keys());
     const entries: AgentChange[] = [];
     for (const [path, { before, known }] of files) {
-      const present = await presentImage(workspace.capture.originRoot, path);
+      const present = await presentImage(workspace.capture.originRoot, path, changing);
       checkContent(current);
       const after = known.findLast((image) => isPresent(present, image)) ?? known.at(-1)!;
       if (!sameImage(before, after)) entries.push(reverseEntry(path, after, before));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { renameSync } from 'node:fs';
+import { renameSync, rmdirSync } from 'node:fs';
 import { ledgerContent, ledgerReview } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { TestReviews } from './testing.ts';
 
@@ -29,6 +29,15 @@ test('hunks and whole turns are taken back to the last byte, and the Timeline ke
     reviews.write('run.sh', 'go\n', 0o755);
   });
   const third = reviews.tree();
+  const turned = await reviews.turn(() => {
+    reviews.remove('run.sh');
+    reviews.write('run.sh/go', 'go\n');
+    renameSync(reviews.file('new/made.txt'), reviews.file('made'));
+    reviews.remove('new/name.ts');
+    rmdirSync(reviews.file('new'));
+    renameSync(reviews.file('made'), reviews.file('new'));
+  });
+  const fourth = reviews.tree();
   const changed = text
     .replace('line 1\r', 'LINE 1\r')
     .replace('line 5\r', 'LINE 5\r')
@@ -51,12 +60,14 @@ test('hunks and whole turns are taken back to the last byte, and the Timeline ke
   });
 
   await reviews.restore(turn3!);
+  expect(reviews.tree()).toEqual(fourth);
+  await reviews.restore(turned!);
   expect(reviews.tree()).toEqual(third);
   await reviews.restore(turn2!);
   expect(reviews.tree()).toEqual(second);
   await reviews.restore(turn1!);
   expect(reviews.tree()).toEqual(first);
-  expect(reviews.groups().map(({ status }) => status)).toEqual(['restored', 'restored', 'restored']);
+  expect(reviews.groups().map(({ status }) => status)).toEqual(Array(4).fill('restored'));
   expect(reviews.journals()).toEqual([]);
   const [undone] = await reviews.history.list(reviews.file('new/name.ts'));
   expect(await reviews.history.read(reviews.file('new/name.ts'), undone!.id)).toBe('old\n');

@@ -1,14 +1,8 @@
 /** What a workspace is at the moment, as far as reviews need to know it. */
 import path from 'node:path';
 import type { AgentChange, AgentFileImage } from '#contracts/shared/ai-tasks/changes/change-set.ts';
-import { type ApplyImage, WorkspaceApplyError } from '../../containment/apply/contract.ts';
-import {
-  matchesImage,
-  MissingParentError,
-  type ObservedImage,
-  observeTarget,
-  originTarget,
-} from '../../containment/apply/targets.ts';
+import type { ApplyImage } from '../../containment/apply/contract.ts';
+import { matchesImage, type ObservedImage, presentImage } from '../../containment/apply/targets.ts';
 import type { CaptureOptions } from '../../containment/snapshot/contract.ts';
 import { isCommitId, nulRecords, snapshotGitWithSignal } from '../../containment/snapshot/git-text.ts';
 import { headOf, withOwnExcludes } from '../../containment/snapshot/origin-listing.ts';
@@ -58,17 +52,6 @@ export async function isMadeByTurn(
 }
 
 const isFile = (observed: ObservedImage): boolean => observed !== null && observed !== 'other';
-
-/** A file as it stands there now, ignored or not. */
-export async function presentImage(originRoot: string, name: string): Promise<ObservedImage> {
-  try {
-    return (await observeTarget(await originTarget(originRoot, name, false))).image;
-  } catch (error) {
-    if (error instanceof MissingParentError) return null;
-    if (error instanceof WorkspaceApplyError) return 'other';
-    throw error;
-  }
-}
 
 export function isPresent(observed: ObservedImage, image: AgentFileImage | null): boolean {
   const expected: ApplyImage = image && { digest: image.digest, executable: image.executable };

@@ -8,3 +8,9 @@ export const SNIPPET_LEAD = 64;
 export const MAX_INDEXED_MESSAGES = 500_000;
 /** Other instances write too. */
 export const BUSY_TIMEOUT_MS = 2_000;
+/** Of the database's failures: those of a file that is damaged, was replaced or can't be read. A new one may be sound. */
+export const DAMAGE_CODES: ReadonlySet<number> = new Set([8, 10, 11, 14, 26]);
+/** An index that is made anew while it is searched is filled and searched again. */
+export const SEARCH_TRIES = 3;
+/** Of the messages of one turn, which are kept in memory until they can be searched: in UTF-16 units. */
+export const MAX_TURN_TEXT = 4 * 1024 * 1024;

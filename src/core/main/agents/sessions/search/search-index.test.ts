@@ -1,9 +1,7 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
-import type { AgentSessionRecord } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
 import { SessionSearchIndex } from './search-index.ts';
-import { createSessionSearch } from './session-search.ts';
 
 const session = (taskId: string, ownerId = 'acme') => ({ ownerId, taskId, title: `Task ${taskId}`, native: false });
 const said = (seq: number, text: string) => ({ turnId: 't', attemptId: 'a', generation: 1, seq, text });
@@ -45,22 +43,4 @@ test('a text that is said anew takes its place; what was removed is not found un
   const another = open({}, folder);
   expect([tasks(another, 'second'), tasks(another, 'other')]).toEqual([[], ['2']]);
   expect([another.search('x', 'acme').degraded, another.search('x', 'nobody').degraded]).toEqual([1, 0]);
-});
-
-test('a task that was deleted while its index was closed is not found again', () => {
-  const folder = temporaryFolder();
-  const [ownerId, projectKey] = ['acme', 'a'.repeat(16)];
-  let tasks: ReadonlySet<string> | null = null;
-  const found = (): readonly string[] => {
-    const search = createSessionSearch(folder, { titleOf: ({ taskId }) => taskId, tasksOf: () => tasks });
-    onTestFinished(() => search.close());
-    for (const taskId of tasks ? [] : ['1', '2']) {
-      const record = { ownerId, projectKey, taskId, attemptId: 'a', generation: 1 } as AgentSessionRecord;
-      search.index(record, [{ turnId: 't', seq: 1, text: 'some words' }]);
-    }
-    return search.search(ownerId, projectKey, 'words').hits.map(({ taskId }) => taskId);
-  };
-  expect(found()).toEqual(['1', '2']);
-  tasks = new Set(['2']);
-  expect(found()).toEqual(['2']);
 });

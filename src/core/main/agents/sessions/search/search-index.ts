@@ -10,12 +10,12 @@ import {
 } from './limits.ts';
 
 /** Another one is made anew: everything in it is in the transcripts as well. */
-const SCHEMA_VERSION = 1;
+const SCHEMA_VERSION = 2;
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS sessions (
     k TEXT PRIMARY KEY, owner TEXT NOT NULL, task TEXT NOT NULL, title TEXT NOT NULL,
-    native INTEGER NOT NULL, degraded INTEGER NOT NULL
+    native INTEGER NOT NULL, degraded INTEGER NOT NULL, seen INTEGER NOT NULL DEFAULT 0
   ) STRICT;
   CREATE TABLE IF NOT EXISTS rows (
     id INTEGER PRIMARY KEY, k TEXT NOT NULL, turn TEXT, seq INTEGER, body TEXT NOT NULL,
@@ -149,6 +149,16 @@ export class SessionSearchIndex {
         ]);
       }
     });
+  }
+
+  /** Up to which event the session's transcript was read. */
+  seen(ownerId: string, taskId: string): number {
+    const row = this.#database.prepare('SELECT seen FROM sessions WHERE k = ?').get(keyOf(ownerId, taskId));
+    return Number(row?.['seen'] ?? 0);
+  }
+
+  markSeen(ownerId: string, taskId: string, seq: number): void {
+    this.#run('UPDATE sessions SET seen = ? WHERE k = ?', [seq, keyOf(ownerId, taskId)]);
   }
 
   /** Something of the session could not be added. */

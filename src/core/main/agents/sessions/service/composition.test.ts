@@ -68,8 +68,9 @@ async function compose() {
     windowSignal: () => room.signal,
   });
   const search = createSessionSearch(temporaryFolder(), {
-    titleOf: ({ taskId }) => `Task ${taskId}`,
-    tasksOf: () => null,
+    tasksOf: (ownerId, projectKey) => bridge.readOptional({ ownerId, projectKey })?.records ?? [],
+    transcript,
+    report: (code) => reports.push(code),
   });
   const attention = new AgentSessionAttention({
     badge: (count) => badges.push(count),
@@ -193,7 +194,7 @@ test('sessions are listed, read and found; they end with their task and their wi
     events: [{ type: 'turn-end', seq: 43 }],
     resumeInput: { kind: 'structured-session', runtimeId: 'claude', workspaceChoice: 'project' },
   });
-  expect(await value('search', { query: 'UNBREAKABLE' })).toMatchObject({ hits: [{ title: 'Task task' }] });
+  expect(await value('search', { query: 'UNBREAKABLE' })).toMatchObject({ hits: [{ title: 'Mend the build' }] });
   await vi.waitFor(() => expect(badges.at(-1)).toBe(1));
   expect(sessions.core.taskCaller(page, LEDGER_PROJECT, 'task').windowId).toBe(1);
 

@@ -1,3 +1,5 @@
+import { createInterface } from 'node:readline';
+import { Readable } from 'node:stream';
 import { describe, expect, it, vi } from 'vitest';
 import type { AgentSessionEvent } from '#contracts/shared/ai-tasks/session-events.ts';
 import { agentProfileId, agentSessionProfiles } from '#test/agents/operations.ts';
@@ -36,18 +38,14 @@ describe('writer', () => {
 
   it('cuts a long line between characters, and hides none from the tool', async () => {
     const { writer, texts } = writerOf();
-    const text = `${'a'.repeat(64 * 1024 - 11)}€${'b'.repeat(10)}\uFFFD`;
+    const text = `${'a'.repeat(64 * 1024 - 11)}€${'b'.repeat(10)}\uFFFD\u2028\u2029`;
     await Promise.all([writer.write({ text }), writer.write({ next: 1 })]);
     expect(texts).toHaveLength(3);
     expect(texts[0]!.endsWith('a') && texts[1]!.startsWith('€')).toBe(true);
     expect(texts.join('')).not.toContain('\uFFFD');
-    expect(
-      texts
-        .join('')
-        .trim()
-        .split('\n')
-        .map((line) => JSON.parse(line)),
-    ).toEqual([{ text }, { next: 1 }]);
+    // As a tool may read it that runs on Node.
+    const lines = await Array.fromAsync(createInterface({ input: Readable.from(texts) }));
+    expect(lines.map((line) => JSON.parse(line))).toEqual([{ text }, { next: 1 }]);
   });
 
   it('fails for good after one failure, and not for a command that is none', async () => {

@@ -3,6 +3,7 @@ import { inspectAiTaskGraph } from '#contracts/shared/ai-tasks/graph.ts';
 import { AI_GATEWAY_SESSION_LIMITS } from '#contracts/shared/ai-tasks/limits.ts';
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import { PLUGIN_NATIVE_LIMITS } from '#contracts/plugin-api/native/operations/vocabulary.ts';
+import { jsonLine } from '#core/shared/text/json-line.ts';
 import type { PluginNativeProcesses } from '../../../plugin-host/runtime/native/processes.ts';
 
 export interface NativeSessionWriter {
@@ -15,7 +16,7 @@ export interface NativeSessionWriter {
 
 /** The process table takes no replacement character, which may well stand in a person's text. */
 function lineOf(command: unknown): Buffer {
-  return Buffer.from(`${JSON.stringify(command).replaceAll('\uFFFD', String.raw`\ufffd`)}\n`);
+  return Buffer.from(jsonLine(command).replaceAll('\uFFFD', String.raw`\ufffd`));
 }
 
 const isContinuation = (byte: number | undefined): boolean => byte !== undefined && (byte & 0xc0) === 0x80;

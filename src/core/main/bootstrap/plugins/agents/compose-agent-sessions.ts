@@ -24,7 +24,6 @@ import {
 import { SessionTranscript } from '../../../agents/sessions/transcripts/transcript.ts';
 import { createAgentSessionNativeComposition } from '../../../agents/sessions/transport/composition.ts';
 import { readNativeSessionUsage } from '../../../agents/sessions/usage/reader.ts';
-import type { AgentSessionProjectPorts } from '../../../agents/workspace/project/session-ports.ts';
 import { readAuthorizedFileBounded } from '../../../filesystem/reads/authorized-read.ts';
 import { execEnvironment } from '../../../plugin-host/runtime/native/launch/plan.ts';
 import type { SessionModelRoute } from '../../../plugin-host/runtime/native/launch/session-admission.ts';
@@ -46,7 +45,6 @@ export interface AgentSessions extends HostFeature {
   readonly search: Pick<SessionSearch, 'search'>;
   /** The plugin that runs agents, in a window. */
   readonly capture: AgentSessionRootPorts['capture'];
-  readonly sessionProject: AgentSessionProjectPorts['project'];
 }
 
 interface SessionNeighbours {
@@ -82,18 +80,11 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     windowSignal: (page) => host.rooms.resourcesFor(page).scope.signal,
   });
   const attention = composeSessionAttention(host, ledgers, root);
+  const transcript = new SessionTranscript(content.store);
   const search = createSessionSearch(path.join(host.userDataDirectory, 'agent-search'), {
-    titleOf(record) {
-      const entry = bridge.readOptional(record)?.records.find(({ task }) => task.id === record.taskId);
-      return entry?.task.presentation.title ?? record.taskId;
-    },
-    tasksOf(ownerId, projectKey) {
-      try {
-        return new Set(bridge.readOptional({ ownerId, projectKey })?.records.map(({ task }) => task.id));
-      } catch {
-        return null;
-      }
-    },
+    tasksOf: (ownerId, projectKey) => bridge.readOptional({ ownerId, projectKey })?.records ?? [],
+    transcript,
+    report,
   });
 
   /** What the person's own terminal would have in that folder. */
@@ -190,7 +181,7 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
       routeConfiguration: (caller) => caller.run(() => routeConfiguration(caller)),
     }),
     createTransport: (request) => transports.createTransport(request),
-    host: { transcript: new SessionTranscript(content.store), images, instanceId: host.instances.id, report },
+    host: { transcript, images, instanceId: host.instances.id, report },
     search,
     readNativeUsage: (identity, window) => readNativeSessionUsage(identity, window, { home: host.homeDirectory }),
     attention,
@@ -204,7 +195,6 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     sessions,
     search,
     capture: root.capture,
-    sessionProject: reviews.project,
     release: { agentSessions: ({ page }) => sessions.retireWindow(page.id) },
     revoke: { agentSessions: ({ page, pluginId }) => sessions.host.stopWindowOwner(pluginId, page.id) },
     shutdown: { lifecycle: () => sessions.close() },

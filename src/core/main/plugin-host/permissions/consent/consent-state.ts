@@ -1,6 +1,6 @@
 import type { PluginConsentDocument, PluginConsentRow } from './contract.ts';
 import { PLUGIN_CONSENT_SCHEMA_VERSION } from './limits.ts';
-import { storedRows } from './rows.ts';
+import { holdsRowsOnly, storedRows } from './rows.ts';
 import { entryKey } from './scopes.ts';
 
 export interface InstallationConsent {
@@ -77,9 +77,14 @@ export class ConsentState {
 
   /** Takes the file's identities and rows, and never lowers a generation. */
   adopt(document: PluginConsentDocument): AdoptedChange[] {
-    this.decisionsLost = document.decisionsLost === true;
+    const { installations, installationIds } = document;
+    // A part that can't be read may have been a denial.
+    this.decisionsLost =
+      document.decisionsLost === true ||
+      Object.values(installationIds).some((id) => typeof id !== 'string') ||
+      Object.values(installations).some(({ entries }) => !holdsRowsOnly(entries));
     const changes = this.#adoptIdentities(document);
-    for (const [installationId, stored] of Object.entries(document.installations)) {
+    for (const [installationId, stored] of Object.entries(installations)) {
       if (this.#forgotten.has(installationId)) continue;
       const state = this.open(installationId);
       const generation = Number.isSafeInteger(stored.generation) ? (stored.generation as number) : 0;

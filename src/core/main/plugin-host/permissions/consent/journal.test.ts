@@ -121,6 +121,26 @@ describe('the file', () => {
     expect(open(folder).decisionsLost).toBe(true);
   });
 
+  it.each([
+    ['"deny"', '"dexy"'],
+    ['"entries": [', '"entries": [7, '],
+    [/"notes": "[^"]+"/, '"notes": 7'],
+  ])('with %s made %s keeps the rest, and what can’t be read there has to be decided again', (part, damage) => {
+    const folder = temporaryFolder();
+    const file = path.join(folder, 'plugin-consent.json');
+    const before = open(folder);
+    const other = subjectIn(before, 'other');
+    before.record(answer(other, { decision: 'grant' }));
+    before.record(answer(subjectIn(before), { decision: 'deny' }));
+    before.dispose();
+    writeFileSync(file, readFileSync(file, 'utf8').replace(part, damage));
+    const journal = open(folder);
+    subjectIn(journal);
+    for (const each of [journal, open(folder)]) {
+      expect([each.decisionsLost, each.current(other, 'exec')?.decision]).toEqual([true, 'grant']);
+    }
+  });
+
   it('is written anew from memory when it is damaged under a running application', () => {
     const folder = temporaryFolder();
     const journal = open(folder);

@@ -116,6 +116,10 @@ function isStoredRow(row: unknown): row is PluginConsentRow {
   );
 }
 
+export function holdsRowsOnly(entries: unknown): boolean {
+  return Array.isArray(entries) && entries.every(isStoredRow);
+}
+
 export function storedRows(entries: unknown): PluginConsentRow[] {
   return Array.isArray(entries) ? freezeTree(entries.filter(isStoredRow)) : [];
 }

@@ -48,13 +48,17 @@ function blockEndByIndent(lines: readonly string[], start: number, indentation: 
 
 /** A `mark` announces that the next `method` is a test; one that is `named` so needs none. */
 const DECLARATIONS: Readonly<Record<ExtendedLanguage, { mark?: RegExp; method: RegExp; named?: RegExp }>> = {
-  java: { mark: /^\s*@(?:\w+\.)*(?:Test|ParameterizedTest|RepeatedTest)\b/, method: /\b(?:void|fun)\s+(\w+)\s*\(/ },
+  java: {
+    mark: /^\s*@(?:\w+\.)*(?:Test|ParameterizedTest|RepeatedTest)\b/,
+    // Kotlin has names of several words.
+    method: /\b(?:void|fun)\s+`?((?<=`)[^`]+|[\p{L}\p{N}_$]+)`?\s*\(/u,
+  },
   dotnet: {
     mark: /^\s*\[(?:Fact|Theory|Test|TestCase|TestMethod)\b/,
-    method: /\b(?:void|Task|ValueTask)\s+(\w+)\s*\(/,
+    method: /\b(?:void|Task|ValueTask)\s+([\p{L}\p{N}_]+)\s*\(/u,
   },
-  php: { mark: /^\s*(?:#\[Test\]|\/?\*+\s*@test\b)/, method: /\bfunction\s+(\w+)\s*\(/, named: /^test/ },
-  cmake: { method: /^\s*add_test\((?:\[=*\[|")?([^\s"\]]+)/, named: /./ },
+  php: { mark: /^\s*(?:#\[Test\]|\/?\*+\s*@test\b)/, method: /\bfunction\s+([\p{L}\p{N}_]+)\s*\(/u, named: /^test/ },
+  cmake: { method: /^\s*add_test\((?:\[=*\[|")?((?<=\[=*\[)[^\]]+|(?<=")[^"]+|[^\s"()[\]]+)/, named: /./ },
 };
 
 type ExtendedLanguage = 'java' | 'dotnet' | 'php' | 'cmake';

@@ -30,6 +30,16 @@ test.each([
     ['test_a.py::TestA::TestB::test_c 3-6', 'test_a.py::TestA::test_d 8-11', 'test_a.py::test_e 14-14'],
   ],
   ['ATest.java', 'class A {\n  @Test\n  void adds() {\n    f();\n  }\n  void helper() {}\n}', ['adds 3-5']],
+  [
+    'ATest.kt',
+    'class A {\n  @Test\n  fun `adds two numbers`() {\n  }\n  @Test fun größer() {\n  }\n}',
+    ['adds two numbers 3-4', 'größer 5-6'],
+  ],
+  [
+    'CTestTestfile.cmake',
+    'add_test(good "true")\nadd_test([=[two words]=] "true")\nadd_test("quoted words" "true")',
+    ['good 1-1', 'two words 2-2', 'quoted words 3-3'],
+  ],
   ['ATest.php', 'class A {\n  function testAdds()\n  {\n  }\n  function helper() {}\n}', ['testAdds 2-4']],
 ])('the tests of %s', (path, source, expected) => {
   const { candidates } = discover(path, source);

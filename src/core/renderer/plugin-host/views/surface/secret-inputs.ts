@@ -28,6 +28,10 @@ const MASK: Readonly<Record<string, string>> = {
 };
 const SILENT_EVENTS: readonly string[] = ['scroll', 'selectionchange'];
 
+function isAt({ scrollLeft, scrollTop }: Element, { left, top }: ScrollToOptions): boolean {
+  return scrollLeft === left && scrollTop === top;
+}
+
 /** The fields of a view whose text goes to a secret draft, and never to the plugin. One that was bound stays secret. */
 export class SecretInputs implements SurfaceWidget {
   readonly ops: NonNullable<SurfaceWidget['ops']> = {
@@ -38,6 +42,10 @@ export class SecretInputs implements SurfaceWidget {
   readonly #fields = new WeakSet<EventTarget>();
   /** By field. */
   readonly #bindings = new Map<EventTarget | null, Binding>();
+  /** How far everything around a field was scrolled when its caret was about to move. */
+  readonly #frames = new Map<Element, ScrollToOptions>();
+  /** Where those are that have followed a caret and were put back. */
+  readonly #putBack = new WeakMap<EventTarget, ScrollToOptions>();
   /** Several nodes may listen to one event. */
   readonly #judged = new WeakMap<Event, boolean>();
 
@@ -56,8 +64,23 @@ export class SecretInputs implements SurfaceWidget {
     return binding ? (this.#store?.ref(binding.handle) ?? null) : null;
   }
 
+  /** The browser scrolls whatever is around a field after its caret, whose place tells the length of the text. */
+  keepStill(): void {
+    for (const [frame, place] of this.#frames) {
+      if (!isAt(frame, place)) this.#putBack.set(frame, place);
+      frame.scrollTo({ ...place, behavior: 'instant' });
+    }
+    this.#frames.clear();
+  }
+
   /** Whether the plugin may hear of the event at all: even its time could tell a key. */
   tells(event: Event): boolean {
+    if (event.type === 'scroll' && event.target instanceof Element) {
+      this.keepStill();
+      const place = this.#putBack.get(event.target);
+      if (place && isAt(event.target, place)) return false;
+      this.#putBack.delete(event.target);
+    }
     if (!this.has(event.target)) return true;
     const isTold = this.#judged.get(event) ?? this.#judge(event);
     this.#judged.set(event, isTold);
@@ -106,11 +129,24 @@ export class SecretInputs implements SurfaceWidget {
       throw new Error('a secret draft binds to a password input or a masked textarea only');
     }
     element.dataset['viewMasked'] = '';
+    if (!this.#fields.has(element)) for (const type of ['keydown', 'beforeinput']) this.#holdAt(element, type);
     this.#fields.add(element);
     this.mask(element);
     const binding = { handle, normalize };
     this.#bindings.set(element, binding);
     this.#attach(element, binding);
+  }
+
+  #holdAt(field: Field, type: string): void {
+    field.addEventListener(type, () => {
+      this.keepStill();
+      // All of the field comes into sight in place of its caret.
+      if (type === 'beforeinput') field.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+      for (let frame = field.parentElement; frame; frame = frame.parentElement) {
+        this.#frames.set(frame, { left: frame.scrollLeft, top: frame.scrollTop });
+      }
+      setTimeout(() => this.keepStill());
+    });
   }
 
   #attach(field: Field, { handle, normalize }: Binding): void {

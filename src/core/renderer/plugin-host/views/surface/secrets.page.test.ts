@@ -66,6 +66,20 @@ test.each<[string, Attack]>([
   ['a text area', { tag: 'textarea', before: [style(2, `${UNMASKED}; overflow: visible !important`)] }],
   ['a text area of no wrap', { tag: 'textarea', before: [attr(2, 'wrap', 'off')], after: [style(2, UNMASKED)] }],
   [
+    'a narrow frame that follows the caret',
+    { before: [style(1, 'width: 60px; overflow: scroll'), style(2, 'width: 2000px; font: 40px serif')] },
+  ],
+  [
+    'a low frame that follows the caret',
+    {
+      tag: 'textarea',
+      before: [
+        style(1, 'width: 300px; height: 80px; overflow: scroll'),
+        style(2, 'width: 90px; height: 2000px; font: 40px serif'),
+      ],
+    },
+  ],
+  [
     'something that follows its scrolling',
     {
       tag: 'textarea',

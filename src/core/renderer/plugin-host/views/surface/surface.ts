@@ -129,6 +129,7 @@ export class PluginViewSurface implements ViewSurface {
   }
 
   eventData(event: Event, element: HTMLElement): PluginViewEventData {
+    this.#secrets.keepStill();
     const data = serializeViewEvent(event, element, {
       nodes: this.#nodes,
       isSecret: (target) => this.isSecret(target),
@@ -165,6 +166,7 @@ export class PluginViewSurface implements ViewSurface {
   }
 
   measure(nodeId: number): Readonly<Record<string, number>> {
+    this.#secrets.keepStill();
     const element = this.element(nodeId);
     const scroll = scrollData(element);
     const { width: scrollWidth, height: scrollHeight } = scroll;

@@ -4,8 +4,11 @@ import { stableSortSteps } from '#core/shared/collections/stable-sort.ts';
 import { finishSteps, type Steps } from '#core/shared/lifecycle/steps.ts';
 import {
   compareDiagnostics,
+  fadingName,
+  onlyFades,
   SEVERITY_NAMES,
   SEVERITY_RANK,
+  type FadingName,
   type SeverityName,
 } from '../../../model/diagnostics/severity.ts';
 import type { DiagnosticRanges } from '../base/text/diagnostic-ranges.ts';
@@ -30,6 +33,10 @@ function bySeverity<Value>(make: (severity: SeverityName) => Value): Readonly<Re
 }
 
 const MARKS = bySeverity((severity) => Decoration.mark({ class: `cm-lsp-diagnostic cm-lsp-diagnostic-${severity}` }));
+const FADED: Readonly<Record<FadingName, Decoration>> = {
+  unused: Decoration.mark({ class: 'cm-lsp-unused' }),
+  outdated: Decoration.mark({ class: 'cm-lsp-outdated' }),
+};
 
 interface Contents {
   readonly metadata: DiagnosticMetadata;
@@ -135,9 +142,13 @@ export function* prepareDiagnosticRanges(
   const metadata = yield* prepareDiagnosticMetadata(entries);
   const marks = new RangeSetBuilder<Decoration>();
   const builders = bySeverity(() => new RangeSetBuilder<RangeValue>());
-  for (const { from, to, severity } of entries) {
-    if (from < to) marks.add(from, to, MARKS[severity]);
-    builders[severity].add(from, to, from < to ? SPAN : POINT);
+  for (const { from, to, severity, diagnostic } of entries) {
+    const fading = fadingName(diagnostic);
+    if (from < to && fading) marks.add(from, to, FADED[fading]);
+    if (!onlyFades(diagnostic)) {
+      if (from < to) marks.add(from, to, MARKS[severity]);
+      builders[severity].add(from, to, from < to ? SPAN : POINT);
+    }
     yield;
   }
   const severities = bySeverity((severity) => builders[severity].finish());

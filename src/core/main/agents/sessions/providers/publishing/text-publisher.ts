@@ -2,7 +2,8 @@
 import { AI_GATEWAY_SESSION_LIMITS, AI_TASK_GRAPH_LIMITS } from '#contracts/shared/ai-tasks/limits.ts';
 import { agentSessionUtf8Bytes, type AgentSessionPayload } from '#contracts/shared/ai-tasks/session-events.ts';
 import { redact, redactionSettledLength } from '#core/shared/terminal/redaction.ts';
-import { REDACTION_WINDOW_TAIL } from '../limits.ts';
+import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
+import { MAX_TEXT_PIECE, REDACTION_WINDOW_TAIL } from '../limits.ts';
 import type { PublishEvent } from './publisher.ts';
 
 type TextType = 'message' | 'reasoning';
@@ -34,6 +35,17 @@ function settle({ settled, raw, safe, bytes }: TextStream): TextStream {
   return { settled: settled + prefix, raw: raw.slice(length), safe: safe.slice(prefix.length), bytes };
 }
 
+/** A long text takes several events, each with room for whatever must be escaped in it. */
+function piecesOf(text: string): string[] {
+  const pieces: string[] = [];
+  for (let start = 0; start < text.length;) {
+    const piece = wholeCharacters(text.slice(start, start + MAX_TEXT_PIECE), text.length - start);
+    pieces.push(piece);
+    start += piece.length;
+  }
+  return pieces;
+}
+
 export function createSessionTextPublisher(
   publish: PublishEvent,
   { degraded }: { readonly degraded: (reason: string) => void },
@@ -58,7 +70,12 @@ export function createSessionTextPublisher(
     const text = appends ? safe.slice(previous.safe.length) : previous.settled + safe;
     streams.set(key, settle({ settled: previous.settled, raw, safe, bytes }));
     retained = total;
-    return publish(type, { ...payload, text, delta: appends });
+    const [first = '', ...rest] = piecesOf(text);
+    const areOut = [
+      publish(type, { ...payload, text: first, delta: appends }),
+      ...rest.map((piece) => publish(type, { ...payload, text: piece, delta: true })),
+    ];
+    return areOut.every(Boolean);
   }
 
   return {
