@@ -17,8 +17,18 @@ function search(doc: string, query: ConstructorParameters<typeof SearchQuery>[0]
 const edge = SEARCH_STEP_UNITS;
 test.each([
   ['over the edge of a step', `${'.'.repeat(edge - 2)}word`, 'word', [`${edge - 2}-${edge + 2}`]],
-  ['once where it overlaps itself', `${'.'.repeat(edge - 1)}aaaa`, 'aa', [`${edge - 1}-${edge + 1}`, `${edge + 1}-${edge + 3}`]],
-  ['a letter of two halves', `${'.'.repeat(edge - 1)}😀😀`, '😀', [`${edge - 1}-${edge + 1}`, `${edge + 1}-${edge + 3}`]],
+  [
+    'once where it overlaps itself',
+    `${'.'.repeat(edge - 1)}aaaa`,
+    'aa',
+    [`${edge - 1}-${edge + 1}`, `${edge + 1}-${edge + 3}`],
+  ],
+  [
+    'a letter of two halves',
+    `${'.'.repeat(edge - 1)}😀😀`,
+    '😀',
+    [`${edge - 1}-${edge + 1}`, `${edge + 1}-${edge + 3}`],
+  ],
   ['at the end', `${'.'.repeat(edge)}\n`, '\n', [`${edge}-${edge + 1}`]],
 ])('a word is found in a line without an end: %s', (_, doc, word, found) => {
   expect(search(doc + '.'.repeat(2 * edge), { search: word, literal: true })).toEqual({ steps: 4, found });
