@@ -121,6 +121,15 @@ describe('the file', () => {
     expect(open(folder).decisionsLost).toBe(true);
   });
 
+  it('that is gone while plugins have stored data has to be decided again; a new profile has none to lose', () => {
+    const folder = temporaryFolder();
+    expect(open(folder).decisionsLost).toBe(false);
+    writeFileSync(path.join(folder, 'plugin-schema-state.json'), '{}');
+    const journal = open(folder);
+    subjectIn(journal);
+    expect([journal.decisionsLost, open(folder).decisionsLost]).toEqual([true, true]);
+  });
+
   it.each([
     ['"deny"', '"dexy"'],
     ['"entries": [', '"entries": [7, '],
