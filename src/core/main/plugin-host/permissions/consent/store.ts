@@ -3,7 +3,11 @@ import path from 'node:path';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
 import { damagedCopyOf, VersionedDocumentStore } from '../../../filesystem/durable/versioned-document-store.ts';
-import { PLUGIN_SCHEMA_STATE_FILENAME } from '../../packages/migration/state-store.ts';
+import {
+  createPluginSchemaStateStore,
+  PLUGIN_SCHEMA_STATE_FILENAME,
+  pluginOfSubjectKey,
+} from '../../packages/migration/state-store.ts';
 import type { PluginConsentDocument, PluginConsentStore } from './contract.ts';
 import { MAX_JOURNAL_BYTES, PLUGIN_CONSENT_JOURNAL_FILENAME, PLUGIN_CONSENT_SCHEMA_VERSION } from './limits.ts';
 
@@ -40,6 +44,11 @@ export function createPluginConsentJournalStore(directory: string): PluginConsen
     },
     get unreadable() {
       return unreadable;
+    },
+    installationOf(pluginId) {
+      const rows = Object.entries(createPluginSchemaStateStore(directory).read().rows);
+      const own = rows.flatMap(([key, row]) => (pluginOfSubjectKey(key) === pluginId ? [row] : []));
+      return own.toSorted((one, other) => one.updatedAt - other.updatedAt).at(-1)?.installationId ?? null;
     },
     read() {
       const { status, value } = held ? stored.readUnderLease() : stored.read();
