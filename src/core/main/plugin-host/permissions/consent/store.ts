@@ -51,9 +51,11 @@ export function createPluginConsentJournalStore(directory: string): PluginConsen
       return own.toSorted((one, other) => one.updatedAt - other.updatedAt).at(-1)?.installationId ?? null;
     },
     read() {
+      // First, since another process may be about to write the very first journal.
+      const isExpected = wasThere();
       const { status, value } = held ? stored.readUnderLease() : stored.read();
       if (status === 'future') writable = false;
-      unreadable = status === 'absent' ? wasThere() : status !== 'current';
+      unreadable = status === 'absent' ? isExpected : status !== 'current';
       return value;
     },
     write(document) {
