@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, cpSync, existsSync, readFileSync, readlinkSync, realpathSync, symlinkSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Locator, Page } from 'playwright-core';
@@ -334,9 +343,11 @@ test('a document shows a picture and embeds another document; a cycle and a link
     'b.md': 'Words of **B**\n\n![[a]]\n',
     'dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><circle r="9"/></svg>',
   };
-  const { application } = await openProject(files, (project) =>
-    symlinkSync(join(makeFolder({ 'private.md': 'private words' }), 'private.md'), join(project, 'linked.md')),
-  );
+  let folder = '';
+  const { application } = await openProject(files, (project) => {
+    folder = project;
+    symlinkSync(join(makeFolder({ 'private.md': 'private words' }), 'private.md'), join(project, 'linked.md'));
+  });
   const { page } = application;
   await new Editing(application).open('a.md');
   await page.getByRole('button', { name: /preview/i }).click();
@@ -347,6 +358,12 @@ test('a document shows a picture and embeds another document; a cycle and a link
   await page.locator('.cm-content').focus();
   await page.keyboard.type('Typed\n\n');
   await expect.poll(shown).toMatch(/^Typed\s+A\s+Words of B/);
+
+  writeFileSync(join(folder, 'b.md'), 'Other words\n');
+  writeFileSync(join(folder, 'dot.svg'), files['dot.svg'].replace('width="9"', 'width="99"'));
+  await expect.poll(shown).toMatch(/^Typed\s+A\s+Other words/);
+  const widthOf = (image: Element) => (image as HTMLImageElement).naturalWidth;
+  await expect.poll(() => page.locator('.markdown-content img').first().evaluate(widthOf)).toBe(99);
   await application.takePicture('markdown-embed');
 });
 

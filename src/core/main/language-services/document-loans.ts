@@ -32,6 +32,8 @@ export interface DocumentLoan {
   change(document: LspDocument): Promise<void>;
   /** Of a document that this loan has opened; its text is not sent again. */
   request(params: Omit<LspRequestParams, 'documentUnchanged'>): Promise<unknown>;
+  /** What the servers hold of a document, which is the window's text where it has one open. */
+  textOf(filePath: string): string | undefined;
   /** What the servers find in a document's present text. Fails when none of them says anything in time. */
   findings(filePath: string, signal: AbortSignal): Promise<readonly LspDiagnostic[]>;
   /** Closes one document, such as one whose file is gone. */
@@ -141,6 +143,7 @@ export class DocumentLoans {
         }
         return await this.#ports.request({ ...params, documentUnchanged: true }, lane);
       },
+      textOf: (filePath) => this.#ports.textOf(filePath),
       findings: async (filePath, signal) => {
         assertOpen();
         return await this.#settledFindings(comparableFsPath(filePath), signal);

@@ -56,17 +56,28 @@ test('a fix is proved by a test that fails without it', async () => {
   await ide.write('sign.go', GO['sign.go']);
   await ide.write('negative_test.go', testFile('TestNegative', 'Sign(-5) != -1'));
   await ide.write('zero_test.go', testFile('TestZero', 'Sign(0) != 1'));
+  await ide.write('new.go', 'package sample\n\nconst New = 1\n');
+  await ide.write('new_test.go', testFile('TestNew', 'New != 1'));
   const { review } = await ide.scan();
   const { changeSetDigest: artifactDigest } = review!;
   const check = (testPath: string) =>
     ide.verify({ verifier: 'builtin/ide-debug-regression', artifactDigest, hypothesisId: 'sign', testPath } as never);
   expect(await check('negative_test.go')).toMatchObject({
     outcome: 'passed',
-    debugRegression: { before: 'failed', after: 'passed', fixFiles: ['sign.go', 'zero_test.go'] },
+    debugRegression: {
+      before: 'failed',
+      after: 'passed',
+      fixFiles: ['new.go', 'new_test.go', 'sign.go', 'zero_test.go'],
+    },
   });
   expect(await check('zero_test.go')).toMatchObject({
     outcome: 'failed',
     reasonCode: 'ide_debug_regression_passes_without_fix',
+  });
+  // It does not compile without the rest of the change.
+  expect(await check('new_test.go')).toMatchObject({
+    outcome: 'unavailable',
+    reasonCode: 'ide_debug_regression_checks_nothing',
   });
   expect(await check('sign_test.go')).toMatchObject({
     outcome: 'unavailable',
@@ -79,15 +90,15 @@ test('a fix is proved by a test that fails without it', async () => {
     actionId: 'builtin/ide-fix-diagnostic',
   } as never);
   expect(checks.projectChecks).toMatchObject({
-    files: ['negative_test.go', 'sign.go', 'zero_test.go'],
+    files: ['negative_test.go', 'new.go', 'new_test.go', 'sign.go', 'zero_test.go'],
     diagnosticsRequired: true,
-    verification: { tests: { status: 'passed', passed: 3 } },
+    verification: { tests: { status: 'passed', passed: 4 } },
   });
 });
 
 const GOOD_TEST = testFile('TestNegative', 'Sign(-5) != -1');
 
-test.each<[string, string, object]>([
+test.each<[string, string, object, string?]>([
   [
     'covers a line and notices a fault there',
     GOOD_TEST,
@@ -97,14 +108,16 @@ test.each<[string, string, object]>([
     'notices no fault',
     testFile('TestNegative', 'Sign(-5) == 7'),
     { accepted: false, reason: 'The test notices no fault', after: null },
+    // Only its second fault compiles.
+    'return int(int8(-128)) + 0',
   ],
   [
     'covers no new line',
     testFile('TestNegative', 'Sign(5) != 1'),
     { accepted: false, reason: 'The test covers none of the lines' },
   ],
-])('a generated test that %s', async (_name, source, generatedTest) => {
-  const ide = await startIdeTools(GO);
+])('a generated test that %s', async (_name, source, generatedTest, line = 'return -1') => {
+  const ide = await startIdeTools({ ...GO, 'sign.go': GO['sign.go'].replace('return -1', line) });
   await ide.chooseToolchain('go');
   await ide.write('negative_test.go', source);
   await ide.scan();

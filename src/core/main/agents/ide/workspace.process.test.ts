@@ -47,6 +47,34 @@ test('agents read the project through its real language server, each call by its
   await expect(invoke()).rejects.toThrow('ide_tool_attempt_unavailable');
 });
 
+test('an agent’s places are those of the files on disk, whatever is typed in the window', async () => {
+  const ide = await startIdeTools(TYPESCRIPT);
+  const typed = (name: 'lib.ts' | 'main.ts', text: string) =>
+    ide.api.lspOpen({
+      filePath: path.join(ide.folder, name),
+      languageId: 'typescript',
+      text,
+      workspaceFolders: [ide.folder],
+    });
+  await typed('lib.ts', `export function unsaved(): void {}\n${TYPESCRIPT['lib.ts'].replace('n * 2', 'n + n')}`);
+  await typed('main.ts', `// one\n// two\n${TYPESCRIPT['main.ts'].replace('twice(2)', 'twice(3)')}`);
+  const references = await ide.invoke('ide.references', { path: 'lib.ts', position: at(0, 16) });
+  // The call stands in a line that the disk has not.
+  expect(references).toMatchObject({
+    truncated: true,
+    outcome: {
+      data: [
+        { path: 'lib.ts', range: { start: at(0, 16), end: at(0, 21) } },
+        { path: 'main.ts', range: { start: at(0, 9), end: at(0, 14) } },
+      ],
+    },
+  });
+  expect(await ide.data('ide.symbols', { path: 'lib.ts' })).toMatchObject([
+    { name: 'twice', range: { start: at(0, 0), end: at(2, 1) } },
+  ]);
+  await expect(ide.data('ide.references', { path: 'lib.ts', position: at(1, 9) })).rejects.toThrow('unsaved changes');
+});
+
 test('a rename across files is computed in the copy, and leaves the project alone', async () => {
   const ide = await startIdeTools(TYPESCRIPT);
   const range = { start: at(0, 16), end: at(0, 21) };

@@ -89,7 +89,9 @@ export class LeaseRecovery {
         await retireApplyJournal(originRoot, this.#core.records.fileOf(leaseId, '.apply'));
         return record;
       default:
-        return record;
+        if (!isForgotten(record)) return record;
+        await endings.discardRecord(record);
+        return this.#core.get(leaseId);
     }
   }
 
@@ -125,6 +127,11 @@ export class LeaseRecovery {
     if (!records.get(leaseId) && existsSync(records.fileOf(leaseId, '.apply'))) return false;
     return await discardGeneration(snapshots.generationsRoot, receipt).catch(() => false);
   }
+}
+
+/** It was made for the result of an automation, of which nobody learnt: its attempt stands in no ledger. */
+function isForgotten({ automation, attemptId, workstreamId }: LeaseRecord): boolean {
+  return automation && !workstreamId && attemptId.startsWith('output-');
 }
 
 function namesIn(directory: string): Promise<readonly string[]> {

@@ -317,7 +317,6 @@ export function joinPluginFeatures(
     (await import('./agents/compose-agent-productivity.ts')).composeAgentProductivity(host, {
       ledgers: await agentLedgers.load(),
       sessions: await agentSessions.load(),
-      workspaces: await agentWorkspaces.load(),
       schedules: await schedules.load(),
     }),
   );

@@ -3,6 +3,7 @@ import { PLUGIN_MARKDOWN_AST_LIMITS } from '#contracts/plugin-api/views/markdown
 import { onLanguageChanged } from '#contracts/shared/i18n/translation.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { lazy } from '#core/shared/lifecycle/lazy.ts';
+import { standardLanguageId } from '#core/shared/lsp/language-ids.ts';
 import type { PreviewPane } from '../../application/documents/contract.ts';
 import { element } from '../../ui/kit/element.ts';
 import { mayBeApiFile } from '../../workbench/editor/openapi/api-file.ts';
@@ -109,6 +110,13 @@ export function composePreview(services: Services): WindowFeature {
     },
     refreshLabels() {
       for (const pane of panes) pane.refreshLabels();
+    },
+    folderChanged({ paths, bulk }) {
+      if (panes.size === 0) return;
+      for (const pane of panes) pane.refreshImages((path) => bulk || paths.includes(path));
+      // Embedded documents are read while a preview is drawn.
+      if (bulk || paths.some((path) => standardLanguageId(path) === 'markdown'))
+        tabs.editorTabs.previews.rerenderPreviews();
     },
     dispose: removePorts,
   };

@@ -49,6 +49,7 @@ const REASONS: Readonly<Record<string, MessageKey | undefined>> = {
   ide_performance_tests_unverified: 'ai.checks.noTests',
   ide_debug_regression_passes_without_fix: 'ai.checks.passesAnyway',
   ide_debug_regression_fails_with_fix: 'ai.checks.failsAnyway',
+  ide_debug_regression_checks_nothing: 'ai.checks.failsOtherwise',
 };
 
 /** Why a check has not passed, in words where the code is known. */

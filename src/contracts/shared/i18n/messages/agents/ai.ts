@@ -66,6 +66,10 @@ export const ai = {
     noTests: { en: 'no test could run', ru: 'тесты не удалось запустить' },
     passesAnyway: { en: 'the test passes without the fix too', ru: 'тест проходит и без исправления' },
     failsAnyway: { en: 'the test fails with the fix too', ru: 'тест падает и с исправлением' },
+    failsOtherwise: {
+      en: 'without the fix the test does not get as far as a check of its own',
+      ru: 'без исправления тест не доходит до собственной проверки',
+    },
   },
   agentPlugin: {
     several: {

@@ -1,4 +1,5 @@
 /** The tools that only read: what the window's language servers say of the project. */
+import path from 'node:path';
 import { IDE_TOOL_LIMITS } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import type { LspMethod } from '#contracts/shared/lsp/methods.ts';
 import type { LspPosition } from '#contracts/shared/lsp/protocol.ts';
@@ -11,6 +12,7 @@ import type { IdeToolRoot } from '../tool-root.ts';
 import { ideIdentifierAt } from './identifiers.ts';
 import { ideRootSource, ideToolDocument } from './project-source.ts';
 import { boundIdeToolData, type BoundedData, entriesInProject, withProjectPaths } from './result-bounds.ts';
+import { UnsavedLines } from './unsaved-lines.ts';
 import { ideReferenceDocuments, ideWorkspaceSymbolDocuments } from './warm-up.ts';
 
 /** A window's language servers, for one call at a time. */
@@ -71,6 +73,7 @@ async function answerOf(
   { tool, args }: IdeToolRequest,
   context: IdeToolContext,
   root: IdeToolRoot,
+  unsaved: UnsavedLines,
 ): Promise<readonly unknown[]> {
   const { signal, isCurrent } = context;
   if (tool === 'ide.workspaceSymbols') {
@@ -96,12 +99,13 @@ async function answerOf(
     }));
   }
   // Checked by the tool's schema.
-  const position = args['position'] as LspPosition;
+  const place = args['position'] as LspPosition;
+  const position = await unsaved.inWindow(document, place);
   if (tool === 'ide.callHierarchy' || tool === 'ide.typeHierarchy') {
     return await hierarchyOf(tool, args['direction'], ask, position);
   }
   if (tool !== 'ide.references') throw new IdeToolError('ide_request_invalid', 'The tool does not read');
-  const identifier = ideIdentifierAt(document.text, position);
+  const identifier = ideIdentifierAt(document.text, place);
   if (identifier !== null) {
     await openAll(loan, await ideReferenceDocuments(ideRootSource(root), document, identifier, signal, isCurrent));
     checkCurrent(context);
@@ -121,14 +125,17 @@ export async function readIdeTool(
   const close = (): void => loan.close();
   context.signal.addEventListener('abort', close, { once: true });
   try {
-    const answer = await answerOf(languages, loan, request, context, root);
+    const unsaved = new UnsavedLines(root, (filePath) => loan.textOf(filePath));
+    const answer = await answerOf(languages, loan, request, context, root, unsaved);
     checkCurrent(context);
-    const { entries, isWhole } = await entriesInProject(answer, root);
+    const inProject = await entriesInProject(answer, root);
+    const target = path.join(root.path, String(request.args['path'] ?? ''));
+    const { entries, isWhole } = await unsaved.onDisk(inProject.entries, target);
     const { limit } = request.args;
     const most = typeof limit === 'number' ? limit : IDE_TOOL_LIMITS.items;
     const { data, truncated } = boundIdeToolData(withProjectPaths(entries, root), most);
     checkCurrent(context);
-    return { data, truncated: truncated || !isWhole };
+    return { data, truncated: truncated || !isWhole || !inProject.isWhole };
   } finally {
     context.signal.removeEventListener('abort', close);
     loan.close();

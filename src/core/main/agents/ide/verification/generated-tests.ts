@@ -18,6 +18,7 @@ import { MAX_TRIED_MUTATIONS } from '../limits.ts';
 import { type CopyTests, failuresOf, runTestFile, testOutcome } from './copy-tests.ts';
 import { authorizeInCopy, pinDirectory } from './debug-regression.ts';
 import { mutationsOf } from './mutations.ts';
+import { failedAtOwnCheck } from './own-checks.ts';
 import { type ReviewedAttempt, ReviewedCopies } from './reviewed-copies.ts';
 
 /** The lines of a file that a run covered. Fails with a code when the run can't tell. */
@@ -81,27 +82,29 @@ async function judge(copy: CopyTests, test: IdeGeneratedTest, before: string | n
   if (added.length === 0) return refused('The test covers none of the lines');
 
   let tried = 0;
+  let survived = 0;
   for (const mutated of mutationsOf(program, added)) {
     if (tried >= MAX_TRIED_MUTATIONS) break;
     tried += 1;
     await write(target.path, mutated);
-    const outcome = await runTestFile(copy, file).then(testOutcome, (error: unknown) => {
-      // The faulty program may never end. The sound one did, in the same time.
-      if (error instanceof TestTimeoutError) return 'failed';
+    const faulty = await runTestFile(copy, file).catch((error: unknown) => {
+      // A faulty program that never ends proves nothing of the test.
+      if (error instanceof TestTimeoutError) return null;
       throw error;
     });
-    const counts = { coveredLinesAdded: added, mutationsTotal: tried };
-    if (outcome === 'failed') {
+    if (faulty && failedAtOwnCheck(faulty)) {
       return {
         accepted: true,
         reason: 'The test covers new lines and notices a fault there',
-        ...counts,
+        coveredLinesAdded: added,
         mutationsCaught: 1,
+        mutationsTotal: tried,
       };
     }
+    if (faulty && testOutcome(faulty) === 'passed') survived += 1;
   }
   return {
-    ...refused(tried === 0 ? 'Nothing in the covered lines can be tested by a fault' : 'The test notices no fault'),
+    ...refused(survived === 0 ? 'Nothing in the covered lines can be tested by a fault' : 'The test notices no fault'),
     coveredLinesAdded: added,
     mutationsTotal: tried,
   };

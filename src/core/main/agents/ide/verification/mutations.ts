@@ -20,6 +20,8 @@ const SWAPS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [/(?<=[\w)\]] ?)\+(?![+=])/, '-'],
   [/(?<=[\w)\]] ?)-(?![-=>])/, '+'],
   [/(?<=[\w)\]] ?)\*(?![*=])/, '+'],
+  // Texts can be joined, but not subtracted.
+  [/(?<![\w.])([a-z]\w*) \+ [a-z]\w*(?![\w.([])/i, '$1 + $1'],
 ];
 
 /** The line with one fault in it, in as many ways as there are. */

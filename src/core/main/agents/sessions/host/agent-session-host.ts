@@ -34,6 +34,7 @@ import {
   sessionKey,
   sessionReady,
 } from './live-session.ts';
+import { FinalRecords } from './final-records.ts';
 import { createPromptQueue } from './prompt-queue.ts';
 import { askSessionQuestion, assertSessionQuestion } from './questions.ts';
 import { markSessionRead } from './read-marks.ts';
@@ -50,9 +51,11 @@ export class AgentSessionHost {
   readonly ports: SessionHostPorts;
   closed = false;
   #policy: SessionPermissionPolicy | null = null;
+  readonly #finalRecords: FinalRecords;
 
   constructor(ports: SessionHostPorts) {
     this.ports = ports;
+    this.#finalRecords = new FinalRecords(ports);
   }
 
   get transcript(): SessionHostPorts['transcript'] {
@@ -80,6 +83,7 @@ export class AgentSessionHost {
     if (this.closed || signal.aborted || this.live.has(key)) throw new Error('agent_session_stale');
     const live = this.#createLive(binding, resume);
     this.live.set(key, live);
+    this.#finalRecords.forget(binding);
     const abort = (): void => void this.stopLive(live, 'cancelled').catch(() => undefined);
     signal.addEventListener('abort', abort, { once: true });
     try {
@@ -358,6 +362,7 @@ export class AgentSessionHost {
   /** Records why a session fails, and ends it. Never from within its queue. */
   async fail(live: LiveSession, code: string, propagateCleanup = false): Promise<void> {
     if (live.stopping !== undefined) return;
+    live.failureCode ??= code;
     await this.enqueue(live, () => this.publish(live, { state: 'failed', failureCode: code })).catch(() => undefined);
     const stopped = this.stopLive(live, 'failure');
     await (propagateCleanup
@@ -369,7 +374,7 @@ export class AgentSessionHost {
     return retireLiveSession(live, reason, {
       publishFinal,
       endTurn: () => this.#endTurn(live),
-      publish: (patch) => this.publish(live, patch, true),
+      publish: (patch) => this.#publishFinal(live, patch),
       release: () => {
         const key = sessionKey(live.binding);
         if (this.live.get(key) === live) this.live.delete(key);
@@ -377,7 +382,19 @@ export class AgentSessionHost {
     });
   }
 
+  async #publishFinal(live: LiveSession, patch: SessionPatch): Promise<void> {
+    const { failureCode } = live;
+    const final = patch.state === 'failed' && failureCode !== undefined ? { ...patch, failureCode } : patch;
+    try {
+      await this.publish(live, final, true);
+    } catch (error) {
+      if (!this.closed) this.#finalRecords.add(live.binding, final);
+      throw error;
+    }
+  }
+
   async stop(identity: SessionIdentity, reason = 'stopped'): Promise<void> {
+    if (!this.live.has(sessionKey(identity)) && (await this.#finalRecords.store(identity))) return;
     await this.stopLive(this.exact(identity), reason);
   }
 
@@ -402,6 +419,7 @@ export class AgentSessionHost {
   /** At the application's end. */
   async close(): Promise<void> {
     this.closed = true;
+    this.#finalRecords.close();
     const [stopped] = await Promise.allSettled([this.#stopAll('app-exit', () => true), this.writes.dispose()]);
     if (stopped.status === 'rejected') throw stopped.reason;
   }

@@ -147,6 +147,8 @@ export interface LiveSession {
   /** Why it ends, from the first moment of its end. */
   stopping?: string;
   stop?: Promise<void>;
+  /** Why it has failed. */
+  failureCode?: string;
   /** Settles, and never fails, with the last piece of queued work. */
   tail: Promise<void>;
   readonly unlock: (() => void)[];

@@ -322,6 +322,21 @@ test('a tool that reports a failure leaves its code; one that does not start lea
   expect([host.live.size, stored()?.state, stored()?.failureCode]).toEqual([0, 'failed', 'tool_refused']);
 });
 
+test('a session that fails while nothing can be stored has failed once there is room again', async () => {
+  const { host, bridge, tool, identity, admitted, send, stored } = await started();
+  await send('Go');
+  const full = vi.spyOn(bridge, 'mutate').mockRejectedValue(new Error('ENOSPC'));
+  tool.message('Lost');
+  await vi.waitFor(() => expect(host.live.size).toBe(0));
+  await expect(host.stop(identity)).rejects.toThrow('ENOSPC');
+  expect(stored()).toMatchObject({ state: 'running' });
+  full.mockRestore();
+  await vi.waitFor(() => expect(stored()).toMatchObject({ state: 'failed', failureCode: expect.any(String) }), 5000);
+  await expect(host.stop(identity)).rejects.toThrow('agent_session_stale');
+  await host.start(admitted(), SIGNAL);
+  await send('Next');
+});
+
 test('whoever writes the record in between wins', async () => {
   const { bridge, identity, send, stored } = await started();
   const record = stored()!;

@@ -5,3 +5,6 @@ export const MAX_DEPTH = 16;
 
 /** Events of one session that wait to be stored before its tool has to wait with more. */
 export const MAX_EVENT_BACKLOG = 64;
+
+/** After so long, the last record of a session that could not be stored is tried again. */
+export const FINAL_RECORD_RETRY_MS = 1_000;

@@ -78,6 +78,7 @@ export interface AgentSessionComposition {
   setLaunchGuard(guard: SessionLaunchGuard | null): void;
   setPermissionPolicy(policy: SessionPermissionPolicy | null): void;
   setProductivity(call: SessionProductivity, resumeGuard: SessionResumeGuard): void;
+  propose: SessionOrchestration['propose'];
   updateAttention(): void;
   retireWindow(windowId: number): Promise<void>;
   close(): Promise<void>;
@@ -364,6 +365,10 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     setProductivity(call, resumeGuard) {
       productivity = call;
       libraryGuard = resumeGuard;
+    },
+    async propose(...proposal) {
+      if (!orchestration) throw new Error('agent_session_operation_unavailable');
+      return await orchestration.propose(...proposal);
     },
     updateAttention,
     async retireWindow(windowId) {

@@ -2,6 +2,7 @@
 import type { AgentSessionReviewOperation } from '#contracts/plugin-api/agents/session-operations.ts';
 import type { TaskLedgerDocument, TaskLedgerRecord } from '#contracts/shared/ai-tasks/ledger/records.ts';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
+import type { LeaseFile } from '#contracts/shared/ai-tasks/leases.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { LedgerOwner } from '../../ledger/bridge/contract.ts';
 import type { AgentSessionBinding, AgentSessionCaller } from '../contract.ts';
@@ -58,6 +59,8 @@ export interface SessionOrchestration {
     request: SessionRequest,
     caller: CapturedSessionCaller,
   ): Promise<SessionReply>;
+  /** A file of an automation waits for the person in a workstream, whose id is the answer. */
+  propose(identity: SessionIdentity, file: LeaseFile, caller: CapturedSessionCaller): Promise<string>;
   retireWindow(windowId: number): void;
 }
 

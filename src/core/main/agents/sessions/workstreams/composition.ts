@@ -34,6 +34,7 @@ import type {
 } from '../service/contract.ts';
 import { requested } from '../service/requests.ts';
 import { leaseIdentity, type LeaseResolutionPorts, SessionLeaseResolution } from './lease-resolution.ts';
+import { createFileProposals } from './proposals.ts';
 import * as requests from './requests.ts';
 import { type LeaseBinding, workstreamChanges } from './workstreams.ts';
 
@@ -161,6 +162,7 @@ export function createAgentSessionOrchestrationComposition(
   });
   const { reviews, checkpoints, workstreams } = service;
   const dispatcher = new SessionOrchestrationDispatcher(ledger);
+  const propose = createFileProposals({ ledger, leases, workstreams, resolveLease, project: ports.project });
 
   /** Once for each owner and project: the leases of its workstreams are kept from then on. */
   async function recovered(who: CapturedSessionCaller): Promise<void> {
@@ -319,6 +321,13 @@ export function createAgentSessionOrchestrationComposition(
         who.assertCurrent();
         core.refreshAttention();
         return { value, sourceRevision: String(ledger.readOptional(who)?.ledgerRevision ?? 0) };
+      }),
+    propose: (identity, file, who) =>
+      as(who, async () => {
+        await recovered(who);
+        const id = await propose(identity, file, who);
+        core.refreshAttention();
+        return id;
       }),
     retireWindow: (windowId) => resolution.retireWindow(windowId),
   };

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { runGit } from '../../containment/snapshot/testing.ts';
+import { TestLeases } from '../../workspace/testing.ts';
 import { TestReviews } from '../review/testing.ts';
 
 interface Reviewed {
@@ -109,4 +110,42 @@ test('a workstream becomes a commit that its turns are named in, and another one
   expect(existsSync(wasted)).toBe(false);
   expect(readFileSync(streams.file('a.txt'), 'utf8')).toBe('one\n');
   expect(streams.reports).toEqual([]);
+});
+
+test('the results of automations wait together in one copy of the project as it is, and are applied like any work', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  const { host } = streams.leases;
+  await streams.begin('first', 'second', 'third', 'fourth');
+  const propose = (task: string, name: string) =>
+    streams.orchestration.propose(streams.binding(task), { path: name, content: `${task}\n` }, streams.caller);
+  await propose('first', 'reports/daily.md');
+  await propose('second', 'reports/weekly.md');
+  streams.write('a.txt', 'two\n');
+  const id = await propose('third', 'reports/daily.md');
+  expect(host.liveGenerations()).toHaveLength(1);
+
+  const { review } = await streams.call<Reviewed>('workstreamReview', streams.at(id));
+  expect(review.files).toBe(2);
+  const { leaseRevision, digest } = review;
+  const delivery = { review: { leaseRevision, digest, key: 'once' }, target: { kind: 'working-copy' } };
+  await streams.call('workstreamDeliver', { ...streams.at(id), ...delivery });
+  const reports = { 'reports/daily.md': 'third\n', 'reports/weekly.md': 'second\n' };
+  expect(streams.tree()).toEqual({ 'a.txt': 'two\n', ...reports });
+  expect(host.liveGenerations()).toEqual([]);
+
+  // The work of a task that has a copy of its own is there.
+  await streams.create('own', 'fourth');
+  const copy = await streams.enter('own', 'fourth');
+  expect(await propose('fourth', 'reports/daily.md')).toBe('own');
+  expect(readFileSync(path.join(copy, 'reports/daily.md'), 'utf8')).toBe('fourth\n');
+  expect(host.liveGenerations()).toHaveLength(1);
+});
+
+test('a copy that was made for the result of an automation, and that nobody can reach, goes at the next start', async () => {
+  const leases = new TestLeases({ 'a.txt': 'one\n' });
+  await leases.open({ attemptId: 'output-1', automation: true });
+  await leases.open();
+  expect(leases.host.liveGenerations()).toHaveLength(2);
+  await leases.restart().recover();
+  expect(leases.host.liveGenerations()).toHaveLength(1);
 });

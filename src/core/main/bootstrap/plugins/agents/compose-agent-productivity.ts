@@ -1,13 +1,10 @@
 import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/deliveries.ts';
-import type { LeaseAnswer } from '#contracts/shared/ai-tasks/leases.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { AutomationOutputs } from '../../../agents/automations/contract.ts';
-import { leaseOwnerOf } from '../../../agents/workspace/project/session-ports.ts';
 import { createAgentProductivityRootComposition } from '../../../ipc/agents/productivity-root.ts';
 import type { HostFeature } from '../../feature.ts';
 import type { AgentLedgers } from './compose-agent-ledgers.ts';
 import type { AgentSessions } from './compose-agent-sessions.ts';
-import type { AgentWorkspaces } from './compose-agent-workspaces.ts';
 import type { PluginSchedules } from '../compose-schedules.ts';
 import type { PluginHostServices } from '../feature.ts';
 
@@ -20,22 +17,15 @@ export interface AgentProductivity extends HostFeature {
 interface ProductivityNeighbours {
   readonly ledgers: AgentLedgers;
   readonly sessions: AgentSessions;
-  readonly workspaces: AgentWorkspaces;
   readonly schedules: PluginSchedules;
-}
-
-function valueOf<Value>(answer: LeaseAnswer<Value>): Value {
-  if (!answer.ok) throw new Error(answer.code);
-  return answer.value;
 }
 
 export function composeAgentProductivity(
   host: PluginHostServices,
-  { ledgers, sessions: feature, workspaces, schedules: { schedules } }: ProductivityNeighbours,
+  { ledgers, sessions: feature, schedules: { schedules } }: ProductivityNeighbours,
 ): AgentProductivity {
   const { contexts, manager, registry, settings, windowOwnerId } = host;
-  const { sessions, search, capture, sessionProject } = feature;
-  const { leases } = workspaces;
+  const { sessions, search, capture } = feature;
   const windows = (): readonly Page[] => registry.list().map(({ page }) => page);
 
   /** The text waits for the person in a copy of the project, as a change that they may apply. */
@@ -46,22 +36,8 @@ export function composeAgentProductivity(
     const caller = sessions.core.taskCaller(page, projectKey, taskId);
     const session = ledgers.bridge.readOptional(caller)?.records.find(({ task }) => task.id === taskId)?.session;
     if (!session) throw new Error('automation_session_stale');
-    const { originRoot, workspaceId, baseRevision, writePolicy } = await sessionProject(session, caller);
-    const owner = leaseOwnerOf(caller);
-    const attemptId = `output-${crypto.randomUUID()}`;
-    const lease = { taskId, attemptId, mode: 'isolated', baseRevision, writePolicy, automation: true } as const;
-    const { leaseId } = valueOf(await leases.open(owner, { originRoot, workspaceId }, lease));
-    try {
-      signal.throwIfAborted();
-      caller.assertCurrent();
-      valueOf(await leases.writeFile(owner, leaseId, { path, content: text }));
-      valueOf(await leases.scan(owner, leaseId));
-      signal.throwIfAborted();
-      return leaseId;
-    } catch (error) {
-      await leases.discard(owner, leaseId);
-      throw error;
-    }
+    signal.throwIfAborted();
+    return await sessions.propose(session, { path, content: text }, caller);
   };
 
   const root = createAgentProductivityRootComposition({

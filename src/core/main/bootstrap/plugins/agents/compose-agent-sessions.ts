@@ -24,7 +24,6 @@ import {
 import { SessionTranscript } from '../../../agents/sessions/transcripts/transcript.ts';
 import { createAgentSessionNativeComposition } from '../../../agents/sessions/transport/composition.ts';
 import { readNativeSessionUsage } from '../../../agents/sessions/usage/reader.ts';
-import type { AgentSessionProjectPorts } from '../../../agents/workspace/project/session-ports.ts';
 import { readAuthorizedFileBounded } from '../../../filesystem/reads/authorized-read.ts';
 import { execEnvironment } from '../../../plugin-host/runtime/native/launch/plan.ts';
 import type { SessionModelRoute } from '../../../plugin-host/runtime/native/launch/session-admission.ts';
@@ -46,7 +45,6 @@ export interface AgentSessions extends HostFeature {
   readonly search: Pick<SessionSearch, 'search'>;
   /** The plugin that runs agents, in a window. */
   readonly capture: AgentSessionRootPorts['capture'];
-  readonly sessionProject: AgentSessionProjectPorts['project'];
 }
 
 interface SessionNeighbours {
@@ -197,7 +195,6 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     sessions,
     search,
     capture: root.capture,
-    sessionProject: reviews.project,
     release: { agentSessions: ({ page }) => sessions.retireWindow(page.id) },
     revoke: { agentSessions: ({ page, pluginId }) => sessions.host.stopWindowOwner(pluginId, page.id) },
     shutdown: { lifecycle: () => sessions.close() },

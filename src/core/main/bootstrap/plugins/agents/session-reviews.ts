@@ -52,7 +52,6 @@ export function composeSessionReviews(
   );
   return {
     joinNativeWorkstream: project.joinNativeWorkstream,
-    project: project.project,
     orchestration(core: SessionCore): SessionOrchestration {
       const orchestration = createAgentSessionOrchestrationComposition({
         core,

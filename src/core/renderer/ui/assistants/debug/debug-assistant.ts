@@ -16,7 +16,7 @@ import { isDebugKnowledgeDraft, type DebugKnowledgeDraft } from './debug-knowled
 const INVESTIGATION =
   'Prepare the fix and regression test in the isolated task. Return regression:{hypothesisId,testPath} with a ' +
   'portable project-relative test path; leave the hypothesis checking. MAIN alone confirms it by running the same ' +
-  'test before and after the fix.';
+  'test before and after the fix. Before the fix the test must compile and fail at an assertion of its own.';
 
 export type DebugAssistantCommand = Extract<IdeAssistantCommand, 'debug.explain-stop' | 'debug.investigate'>;
 

@@ -9,7 +9,8 @@ import { DRAWN_MARKUP_BYTES, FIRST_SHOWN_UNITS, RENDERS_PER_PREVIEW, WHOLE_AT_ON
 import { hydratePreview, renderPluginDocument } from './plugin-documents.ts';
 import type { MarkdownSource } from './render/render-request.ts';
 import type { RenderedDocument } from './rendered-document.ts';
-import { loadMarkdownLocalImages } from './rules/local-images.ts';
+import { localImageCandidate } from './rules/document-paths.ts';
+import { drawLocalImage, loadMarkdownLocalImages, type LocalImageOptions } from './rules/local-images.ts';
 import { ScrollLink } from './scroll-link.ts';
 import { ScrollingBlocks } from './scrolling-blocks.ts';
 import { WholePages } from './render/whole-pages.ts';
@@ -44,12 +45,18 @@ export class MarkdownPreviewPane {
   readonly #scrolling = new ScrollingBlocks();
   /** The pictures in it, by source. */
   readonly #images = new Map<string, HTMLImageElement>();
+  readonly #lifetime = new AbortController();
+  readonly #imageOptions: LocalImageOptions = {
+    stillCurrent: () => !this.#lifetime.signal.aborted,
+    // An address is needed until its picture is loaded.
+    keep: (release, image) => image.addEventListener('load', release, { once: true }),
+    drawn: this.#images,
+  };
   readonly #drawn = new DrawnDocument(this.#content, (blocks) => {
     hydratePreview(blocks);
     this.#showImages(blocks);
     this.#scrolling.watch(blocks);
   });
-  readonly #lifetime = new AbortController();
   readonly #scrollLink: ScrollLink;
   readonly #wholePages: WholePages;
   /** Running renders by the revision of their text. */
@@ -89,6 +96,15 @@ export class MarkdownPreviewPane {
   update(text: MarkdownSource): void {
     this.#source = text;
     this.#start();
+  }
+
+  /** Reads the pictures anew whose files have changed on disk. */
+  refreshImages(hasChanged: (path: string) => boolean): void {
+    const { filePath = '' } = this.#options;
+    for (const [source, image] of this.#images) {
+      const path = localImageCandidate(filePath, source);
+      if (path !== undefined && hasChanged(path)) void drawLocalImage(image, filePath, source, this.#imageOptions);
+    }
   }
 
   syncScroll(ratio: number): void {
@@ -217,14 +233,8 @@ export class MarkdownPreviewPane {
     this.#show(notice);
   }
 
-  /** An address is needed until its picture is loaded. */
   #showImages(blocks: DocumentFragment): void {
-    const { signal } = this.#lifetime;
-    void loadMarkdownLocalImages(blocks, this.#options.filePath ?? '', {
-      stillCurrent: () => !signal.aborted,
-      keep: (release, image) => image.addEventListener('load', release, { once: true }),
-      drawn: this.#images,
-    });
+    void loadMarkdownLocalImages(blocks, this.#options.filePath ?? '', this.#imageOptions);
   }
 
   #show(notice: Notice | null): void {
