@@ -1,5 +1,6 @@
 import type { PerformanceProfileFact } from '#contracts/shared/developer/profiling/evidence.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { PROFILE_VIEW_LIMITS } from '#core/shared/developer/insights/limits.ts';
 import type {
   HeapConstructorGroup,
   HeapNode,
@@ -73,7 +74,12 @@ export class ProfileView {
       this.#modeButtons(),
       ...(profile.kind === 'samples' ? this.#sampleTools(profile) : []),
     );
-    this.#content.replaceChildren(...(profile.kind === 'samples' ? this.#samples(profile) : this.#heap(profile)));
+    const cutNote = (): Element =>
+      element('div', { class: 'v-banner v-info' }, t('profiles.cutStacks', { depth: PROFILE_VIEW_LIMITS.depth }));
+    this.#content.replaceChildren(
+      ...(profile.kind === 'samples' && profile.cutStacks ? [cutNote()] : []),
+      ...(profile.kind === 'samples' ? this.#samples(profile) : this.#heap(profile)),
+    );
     this.refreshAssistant();
   }
 

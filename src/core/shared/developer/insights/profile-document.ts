@@ -41,6 +41,8 @@ export interface SampledProfile {
   readonly unit: string;
   readonly frames: readonly ProfileFrame[];
   readonly samples: readonly ProfileSample[];
+  /** How many samples had more calls than a stack may keep. */
+  readonly cutStacks?: number;
   /** Only on what the parser's worker answers. */
   presentation?: ProfilePresentation;
 }

@@ -44,6 +44,10 @@ export const profiles = {
   all: { en: 'all', ru: 'всё' },
   anonymous: { en: '(anonymous)', ru: '(без имени)' },
   zoomHint: { en: 'Click to zoom in. With Shift: open the source.', ru: 'Щелчок приближает. С Shift — открывает код.' },
+  cutStacks: {
+    en: 'Some stacks have more than {{depth}} calls. They are shown without their middle.',
+    ru: 'В некоторых стеках больше {{depth}} вызовов. Они показаны без середины.',
+  },
   noSamples: { en: 'The profile has no samples.', ru: 'В профиле нет замеров.' },
   function: { en: 'Function', ru: 'Функция' },
   source: { en: 'Source', ru: 'Исходный код' },

@@ -128,6 +128,9 @@ test('a new run takes the place of the last, and one with a loader marks no Type
   await workflow.openCurrent('/p', true);
   send(find('.profile-flame g', 'newer'), 'click', true);
   expect([panes.size, hot(), openFilePath.mock.calls]).toEqual([1, [], [['/p/a.ts', 1]]]);
+  files['/p/a.folded'] = `${'f;'.repeat(1000)}f 1`;
+  await workflow.openCurrent('/p');
+  expect(texts('.profile-content .v-banner')).toEqual([t('profiles.cutStacks', { depth: 512 })]);
 });
 
 test('a bad file says why and can be tried again; one of a project that was left says nothing', long, async () => {

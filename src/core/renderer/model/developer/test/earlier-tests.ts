@@ -7,8 +7,11 @@ import type { TestFile } from './test-file-tree.ts';
 const GRAVEST_FIRST = ['failed', 'errored', 'passed', 'skipped'] as const;
 
 /** What a run says of its file, with what is known from before of the tests that it did not run. */
-export function withEarlierTests(latest: TestRunResult, { result, edited, candidates }: TestFile): TestRunResult {
-  if (!result || isOfWholeFile(latest) || (latest.roots.length > 0 && couldNotLoad(result))) return latest;
+export function withEarlierTests(latest: TestRunResult, file: TestFile): TestRunResult {
+  const { result, candidates } = file;
+  if (!result || isOfWholeFile(latest)) return latest;
+  const edited = file.edited || isOfOtherText(result, latest);
+  if (couldNotLoad(result) && (edited || latest.roots.length > 0)) return latest;
   const declarationOf = declarationFinder(candidates);
   // After an edit, or a run that was to replace them, only failures are worth remembering.
   const isKept = ({ status }: TestResultNode): boolean =>
@@ -50,6 +53,11 @@ export function withEarlierTests(latest: TestRunResult, { result, edited, candid
 
 export function isOfWholeFile({ scope, outcome }: TestRunResult): boolean {
   return scope.kind === 'file' && outcome === 'completed';
+}
+
+/** Also a closed file may have changed. The revisions of an editor and of the disk can't be compared. */
+function isOfOtherText({ ref: { revision: before } }: TestRunResult, { ref: { revision: now } }: TestRunResult) {
+  return before !== now && before.split(':', 1)[0] === now.split(':', 1)[0];
 }
 
 /** A file that has since run a test has no such fault any more. */

@@ -127,6 +127,12 @@ test('a file that could not be loaded has no fault any more once one of its test
   model.accept(runResult('a', [testNode('a', 'errored', { location: { path: 'a', line: null } })]));
   model.accept(runResult('a', [testNode('t', 'passed')], { scope: { kind: 'node', path: 'a', selector: 't' } }));
   expect(file().state).toBe('passed');
+
+  // It was changed on the disk, and the next run was stopped.
+  const of = (revision: string) => ({ ref: { ...runResult('b', []).ref, revision } });
+  model.accept(runResult('b', [testNode('b', 'errored', { location: { path: 'b', line: null } })], of('disk:1')));
+  model.accept(runResult('b', [], { ...of('disk:2'), outcome: 'cancelled' }));
+  expect(file(1).state).toBe('not-run');
 });
 
 test('in a project with more files than are listed, the one that somebody opens or runs gets a place', () => {

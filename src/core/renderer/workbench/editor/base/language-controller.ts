@@ -72,7 +72,10 @@ export class EditorLanguageController {
     const declared = this.#ports.services.declaredLanguage(fileName);
     if (declared) this.#ports.label(declared.name, false);
     else this.#labelPlain();
-    return declared?.grammar ? declaredLanguage(declared.grammar) : [];
+    if (!declared?.grammar) return [];
+    const grammar = declaredLanguage(declared.grammar);
+    boundGrammar(grammar);
+    return grammar;
   }
 
   #labelPlain(): void {

@@ -22,6 +22,18 @@ test('a burst of typing is one small edit, one that is taken back is none, and a
   expect(host.log).toEqual([`open ${FILE}`, `edit ${FILE} 5-5 bc`, `change ${FILE}`, `save ${FILE}`]);
 });
 
+test('a request within a burst of typing brings the edit along, not the whole text', async () => {
+  const { host, languageFeatures, open, rest } = await openTestCode();
+  const editor = open(FILE, 'let a');
+  await rest();
+  host.requests.length = 0;
+  type(editor, 'b');
+  host.answers[HOVER.method] = () => answered(host.texts.get(FILE));
+  expect(await languageFeatures.request(languageFeatures.documentContext(editor.tabId)!, HOVER)).toBe('let ab');
+  expect(host.log).toEqual([`open ${FILE}`, `edit ${FILE} 5-5 b`]);
+  expect(host.requests.map(({ document }) => document.text)).toEqual(['']);
+});
+
 test('files without a server, large ones and those that grow too long send no text', async () => {
   const { host, open, close, rest } = await openTestCode();
   for (const editor of [open('/w/notes.txt', 'a'), open('/w/large.ts', 'a', true)]) {

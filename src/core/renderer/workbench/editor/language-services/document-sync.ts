@@ -158,8 +158,10 @@ export class LanguageDocumentSync {
     };
     if (this.#isDisposed) return cancelled;
     const file = this.#file(filePath);
+    // In the order in which they are sent: the request is about the edited text.
+    const edited = this.#canEdit(params.document, file) ? this.#sendEdit(params.document, file) : true;
     const answer = await this.#ask(this.#synced.withoutRedundantText(params));
-    if (!needsDocument(answer)) return answer;
+    if ((await edited) && !needsDocument(answer)) return answer;
     // With its text, the request would open a document that was closed meanwhile.
     return this.#isCurrent(filePath, file) ? this.#ask(params) : cancelled;
   }
@@ -303,23 +305,38 @@ export class LanguageDocumentSync {
     this.cancelPendingChange(tabId);
     const document = this.documentContext(tabId);
     if (!document) return this.#withdraw(tabId);
-    const { filePath, languageId, workspaceFolders } = document;
-    const base = this.#synced.syncedDocumentText(filePath);
+    const { filePath } = document;
     if (this.#synced.isSynced(document) || this.isAutomaticallyBlocked(filePath)) return;
     const file = this.#file(filePath);
-    // While a server starts, it has no copy that an edit could apply to.
-    if (base === undefined || file.opening) {
+    if (!this.#canEdit(document, file)) {
       await this.#sendWholeDocument(document, file);
       return;
     }
+    if (await this.#sendEdit(document, file)) return;
+    const present = this.documentContext(tabId);
+    await this.#sendWholeDocument(present?.filePath === filePath ? present : document, file);
+    this.followEditors(filePath);
+  }
+
+  /** While a server starts, it has no copy that an edit could apply to. */
+  #canEdit(document: LspDocument, { opening, isRefused }: FileState): boolean {
+    return (
+      !opening &&
+      !isRefused &&
+      this.#synced.syncedDocumentText(document.filePath) !== undefined &&
+      !this.#synced.isSynced(document)
+    );
+  }
+
+  /** Answers false when the whole text must follow. */
+  async #sendEdit(document: LspDocument, file: FileState): Promise<boolean> {
+    const { filePath, languageId, workspaceFolders } = document;
+    const base = this.#synced.syncedDocumentText(filePath)!;
     this.#synced.rememberSyncedDocument(document);
     const change = editBetween(base, revisionOf(document));
     const edit = { filePath, languageId, workspaceFolders, baseLength: base.length, ...change };
     const answer = await this.#ports.host.lspChangeEdit(edit).catch(failureFromError);
-    if (!this.#accept(filePath, file, answer) || !answer.ok || !answer.value.resync) return;
-    const present = this.documentContext(tabId);
-    await this.#sendWholeDocument(present?.filePath === filePath ? present : document, file);
-    this.followEditors(filePath);
+    return !this.#accept(filePath, file, answer) || !answer.ok || !answer.value.resync;
   }
 
   async #sendWholeDocument(document: LspDocument, file: FileState): Promise<boolean> {

@@ -13,23 +13,29 @@ export interface Matches {
 export function* collectMatches(query: SearchQuery, state: EditorState): Generator<void, Matches, void> {
   const ranges: Array<{ from: number; to: number }> = [];
   if (!query.valid) return { ranges, capped: false };
-  for (const [start, end] of searchWindows(query, state.doc)) {
-    const cursor = query.getCursor(state, start, end);
-    for (let next = cursor.next(); !next.done; next = cursor.next()) {
+  let from = 0;
+  for (const { end, reach } of searchWindows(query, state.doc)) {
+    const cursor = query.getCursor(state, from, reach);
+    for (let next = cursor.next(); !next.done && next.value.from < end; next = cursor.next()) {
       if (ranges.length === MAX_MATCHES) return { ranges, capped: true };
       ranges.push({ from: next.value.from, to: next.value.to });
     }
+    from = Math.max(end, ranges.at(-1)?.to ?? 0);
     yield;
   }
   return { ranges, capped: false };
 }
 
-/** Runs of whole lines, or the whole text for a query whose match may hold a line break. */
-function* searchWindows(query: SearchQuery, doc: Text): Generator<readonly [number, number]> {
-  const spansLines = query.regexp ? /\\[sWDnr]|\n|\[\^/.test(query.search) : query.search.includes('\n');
-  for (let start = 0; start <= doc.length;) {
-    const end = spansLines ? doc.length : doc.lineAt(Math.min(doc.length, start + SEARCH_STEP_UNITS)).to;
-    yield [start, end];
-    start = end + 1;
+/**
+ * Where the matches of a step begin at the latest, and how far they may reach: a few letters more for a word, and to a
+ * line's end for a pattern, or to that of the text if it may match a line break.
+ */
+function* searchWindows({ regexp, search }: SearchQuery, doc: Text): Generator<{ end: number; reach: number }> {
+  const spansLines = /\\[sWDnr]|\n|\[\^/.test(search);
+  const length = search.normalize('NFKD').length;
+  for (let end = 0; end <= doc.length;) {
+    end += SEARCH_STEP_UNITS;
+    if (regexp) end = spansLines || end >= doc.length ? doc.length + 1 : doc.lineAt(end).to + 1;
+    yield { end, reach: Math.min(doc.length, regexp ? end - 1 : end + length) };
   }
 }

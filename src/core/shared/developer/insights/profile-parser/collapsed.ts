@@ -1,7 +1,8 @@
 /** Folded stacks, and the text of `perf script`. Lines are cut by position: one may be megabytes of blanks. */
 import { PROFILE_VIEW_LIMITS as LIMITS } from '../limits.ts';
-import type { ProfileFrame, ProfileSample, SampledProfile } from '../profile-document.ts';
+import type { ProfileFrame, SampledProfile } from '../profile-document.ts';
 import { profileLimit } from './fields.ts';
+import { SampleList } from './sample-list.ts';
 
 /** Cuts "text (inside)" at the first parenthesis that follows a blank. */
 function beforeParenthesis(text: string): { readonly head: string; readonly inside: string } | undefined {
@@ -17,33 +18,32 @@ function namedFrame(name: string): ProfileFrame {
   return { name: parts.head, file: parts.inside.slice(0, colon), line: Number(line), column: 0 };
 }
 
+/** Where in a function the program stood, as tools of the system write it. It would make many frames of one. */
+const OFFSET = /(?<=.)\+0x[\da-f]+(?:\/0x[\da-f]+)?$/i;
+
 export function parseCollapsedStacks(text: string): SampledProfile {
   const frames: ProfileFrame[] = [];
   const indexes = new Map<string, number>();
-  const frameOf = (name: string): number => {
+  const frameOf = (text: string): number => {
+    const name = text.replace(OFFSET, '');
     const known = indexes.get(name);
     if (known !== undefined) return known;
     profileLimit(frames.length < LIMITS.nodes, 'collapsed frame limit');
     indexes.set(name, frames.length);
     return frames.push(namedFrame(name)) - 1;
   };
-  const samples: ProfileSample[] = [];
-  let entries = 0;
+  const samples = new SampleList('collapsed');
   for (const line of text.split('\n')) {
     const row = line.trimEnd();
     if (row === '' || row.startsWith('#')) continue;
     const gap = Math.max(row.lastIndexOf(' '), row.lastIndexOf('\t'));
     const [stack, count] = [row.slice(0, Math.max(gap, 0)).trimEnd(), row.slice(gap + 1)];
     profileLimit(stack !== '' && /^\d+(?:\.\d+)?$/.test(count), 'invalid collapsed-stack row');
-    const names = stack.split(';', LIMITS.depth + 1);
-    profileLimit(names.length <= LIMITS.depth, 'collapsed stack depth');
-    entries += names.length;
-    profileLimit(entries <= LIMITS.stackEntries, 'collapsed cumulative stack limit');
-    profileLimit(samples.length < LIMITS.samples, 'collapsed sample limit');
-    samples.push({ stack: names.map(frameOf), weight: Number(count) });
+    samples.add(stack.split(';').map(frameOf), Number(count));
   }
-  profileLimit(samples.length > 0, 'empty collapsed profile');
-  return { kind: 'samples', unit: 'samples', frames, samples };
+  const profile = samples.profile('samples', frames);
+  profileLimit(profile.samples.length > 0, 'empty collapsed profile');
+  return profile;
 }
 
 function perfSymbol(line: string): string | undefined {
@@ -71,7 +71,6 @@ export function perfCollapsed(text: string): string {
       profileLimit(line.trim() === '' || (/^\S/.test(line) && /\d:\s/.test(line)), 'invalid perf-script record');
       endRecord();
     } else {
-      profileLimit(stack.length < LIMITS.depth, 'perf stack depth');
       stack.push(symbol.replaceAll(';', ':'));
     }
   }

@@ -1,5 +1,5 @@
 import { PROFILE_VIEW_LIMITS as LIMITS } from '../limits.ts';
-import type { ProfileSample, SampledProfile } from '../profile-document.ts';
+import type { SampledProfile } from '../profile-document.ts';
 import {
   FrameTable,
   profileAmount,
@@ -9,6 +9,7 @@ import {
   profileNumber,
   profileRecord,
 } from './fields.ts';
+import { SampleList } from './sample-list.ts';
 
 interface CallNode {
   /** Undefined for the tree's root, which is no function. */
@@ -42,12 +43,12 @@ function nodeOf(nodes: ReadonlyMap<number, CallNode>, id: unknown): CallNode {
   return node;
 }
 
-function stackOf(leaf: CallNode): number[] {
+function stackOf(leaf: CallNode, nodeCount: number): number[] {
   const stack: number[] = [];
   let steps = 0;
   for (let node: CallNode | undefined = leaf; node; node = node.parent) {
     if (node.frame !== undefined) stack.push(node.frame);
-    profileLimit(stack.length <= LIMITS.depth && ++steps <= LIMITS.depth + 1, 'CPU stack depth');
+    profileLimit(++steps <= nodeCount, 'CPU nodes that call each other in a circle');
   }
   return stack.reverse();
 }
@@ -76,13 +77,9 @@ export function parseCpuProfile(value: unknown): SampledProfile {
   if (sampled.length === 0) for (const node of nodes.values()) if (node.hits > 0) weights.set(node, node.hits);
 
   const isTimed = deltas !== undefined && sampled.length > 0;
-  const samples: ProfileSample[] = [];
-  let entries = 0;
+  const samples = new SampleList('CPU');
   for (const [node, weight] of weights) {
-    const stack = stackOf(node);
-    entries += stack.length;
-    profileLimit(entries <= LIMITS.stackEntries, 'CPU cumulative stack limit');
-    samples.push({ stack, weight: isTimed ? weight / 1000 : weight });
+    samples.add(stackOf(node, nodes.size), isTimed ? weight / 1000 : weight);
   }
-  return { kind: 'samples', unit: isTimed ? 'ms' : 'samples', frames: frames.frames, samples };
+  return samples.profile(isTimed ? 'ms' : 'samples', frames.frames);
 }

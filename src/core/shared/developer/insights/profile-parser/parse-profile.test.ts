@@ -25,6 +25,10 @@ function stacks({ frames, samples, unit }: SampledProfile): string[] {
 }
 
 const speedscope = (...profiles: object[]) => ({ shared: { frames: [{ name: 'a' }, { name: 'b' }] }, profiles });
+const speedscopeOf = (stack: number[]) => ({
+  shared: { frames: ['main', 'f', 'leaf'].map((name) => ({ name })) },
+  profiles: [{ type: 'sampled', samples: [stack] }],
+});
 const evented = (text: string) => ({
   type: 'evented',
   startValue: 0,
@@ -60,7 +64,7 @@ const PPROF = Uint8Array.from([
 const PERF = `# header
 a.out 12 1.5: cpu-clock:\r
 \t  11a9 std::f(int; x) (/p/a.out (deleted))\r
-\t  7F00 main (/p/a.out)
+\t  7F00 main+0x2f (/p/a.out)
 
 a.out 12 1.6: cpu-clock:
 a.out 12 1.7: cpu-clock:
@@ -83,7 +87,11 @@ test.each([
   ['a.cpuprofile', gzipSync(bytesOf(CPU)), ['fib 1 ms', 'fib;fib 3 ms']],
   ['a.speedscope', speedscope(evented('O0@1 O1@3 C1@6 C0@10')), [' 1 none', 'a 2 none', 'a;b 3 none', 'a 4 none']],
   ['a.speedscope', speedscope({ type: 'sampled', unit: 's', samples: [[0, 1], [1]] }), ['a;b 1 s', 'b 1 s']],
-  ['a.folded', '\uFEFF# note\r\nmain;work (a.c:12) 5\r\n\r\na b;c\t1.5', ['main;work 5 samples', 'a b;c 1.5 samples']],
+  [
+    'a.folded',
+    '\uFEFF# note\r\nmain;work (a.c:12) 5\r\n\r\na b;c+0x2f/0x90\t1.5',
+    ['main;work 5 samples', 'a b;c 1.5 samples'],
+  ],
   ['perf.txt', PERF, ['main;std::f(int: x) 1 samples', '[unknown] 1 samples']],
   ['a.pb.gz', gzipSync(PPROF), ['0x7f;outer;inlined 7 bytes']],
 ])('%s is read', async (path, content, expected) => {
@@ -106,7 +114,11 @@ test.each<[string, unknown, string | RegExp]>([
   ['a.cpuprofile', [], 'a record was expected'],
   ['a.cpuprofile', Uint8Array.of(0xff), /encod/],
   ['a.cpuprofile', { ...CPU, samples: [2, 3, 3, 9] }, 'unknown CPU node'],
-  ['a.cpuprofile', { ...CPU, nodes: [call(2, 'a', [3]), call(3, 'b', [2])] }, 'CPU stack depth'],
+  [
+    'a.cpuprofile',
+    { ...CPU, nodes: [call(2, 'a', [3]), call(3, 'b', [2])] },
+    'CPU nodes that call each other in a circle',
+  ],
   ['a.speedscope', speedscope(evented('O0@0 O1@1 C0@2')), 'unbalanced speedscope event'],
   ['a.speedscope', speedscope(evented('O0@5 C0@2')), 'non-monotonic speedscope events'],
   ['a.speedscope', speedscope(evented('O0@5')), 'unclosed speedscope event'],
@@ -119,7 +131,6 @@ test.each<[string, unknown, string | RegExp]>([
   ],
   ['a.folded', 'a;b', 'invalid collapsed-stack row'],
   ['a.folded', '# nothing', 'empty collapsed profile'],
-  ['a.folded', `${'a;'.repeat(PROFILE_VIEW_LIMITS.depth)}a 1`, 'collapsed stack depth'],
   ['perf.txt', 'rubbish', 'invalid perf-script record'],
   ['a.pprof', Uint8Array.of(0, 0), 'protobuf field zero'],
   ['a.pprof', Uint8Array.of(10, 5, 0), 'protobuf length'],
@@ -128,6 +139,32 @@ test.each<[string, unknown, string | RegExp]>([
   ['a.pprof', Uint8Array.of(8, 0x80), 'truncated protobuf'],
 ])('a bad %s is refused: %#', async (path, content, reason) => {
   await expect(parse(path, content)).rejects.toThrow(reason);
+});
+
+test.each<[string, (depth: number) => unknown]>([
+  ['a.folded', (depth) => `main;${'f;'.repeat(depth)}leaf 1`],
+  ['perf.txt', (depth) => `a.out 12 1.5: cpu-clock:\n 1 leaf (/a)\n${' 2 f+0x1 (/a)\n'.repeat(depth)} 3 main (/a)`],
+  ['a.speedscope', (depth) => speedscopeOf([0, ...Array<number>(depth).fill(1), 2])],
+  [
+    'a.cpuprofile',
+    (depth) => ({
+      nodes: Array.from({ length: depth + 2 }, (_, at) =>
+        call(at + 1, at === 0 ? 'main' : at <= depth ? 'f' : 'leaf', at <= depth ? [at + 2] : []),
+      ),
+      samples: [depth + 2],
+    }),
+  ],
+])('a stack of %s that is too deep keeps its ends', async (path, contentOf) => {
+  const { depth } = PROFILE_VIEW_LIMITS;
+  const fits = await parse(path, contentOf(depth - 2));
+  expect([fits.cutStacks, fits.samples[0]?.stack.length]).toEqual([undefined, depth]);
+  const cut = await parse(path, contentOf(1000));
+  expect([cut.cutStacks, cut.samples[0]?.stack.length]).toEqual([1, depth]);
+  expect(profileFunctions(cut).map(({ name, self, total }) => `${name} ${self}/${total}`)).toEqual([
+    'leaf 1/1',
+    'main 0/1',
+    'f 0/1',
+  ]);
 });
 
 test('a packed file that is cut, or grows beyond the limit, is refused', async () => {

@@ -1,7 +1,8 @@
 import { PROFILE_VIEW_LIMITS as LIMITS } from '../limits.ts';
-import type { ProfileFrame, ProfileSample, SampledProfile } from '../profile-document.ts';
+import type { ProfileFrame, SampledProfile } from '../profile-document.ts';
 import { FrameTable, profileLimit } from './fields.ts';
 import { type ProtoField, ProtoReader, repeated } from './protobuf.ts';
+import { SampleList } from './sample-list.ts';
 
 // The field numbers of the format's messages.
 const PROFILE = { sampleType: 1, sample: 2, location: 4, function: 5, string: 6, defaultSampleType: 14 };
@@ -75,21 +76,18 @@ export function parsePprof(bytes: Uint8Array): SampledProfile {
 
   const table = new FrameTable();
   const locations = readLocations(profile, textAt, table);
-  const samples: ProfileSample[] = [];
-  let entries = 0;
+  const samples = new SampleList('pprof');
   for (const sample of messages(profile, PROFILE.sample)) {
     const stack: number[] = [];
     for (const id of repeated(sample, SAMPLE.location).reverse()) {
       const frames = locations.get(id);
       profileLimit(frames !== undefined, 'unknown pprof location');
-      profileLimit(stack.length + frames.length <= LIMITS.depth, 'pprof stack depth');
-      stack.push(...frames);
+      profileLimit(stack.length + frames.length <= LIMITS.stackEntries, 'pprof stack depth');
+      for (const frame of frames) stack.push(frame);
     }
-    entries += stack.length;
-    profileLimit(samples.length < LIMITS.samples && entries <= LIMITS.stackEntries, 'pprof sample limit');
     const value = repeated(sample, SAMPLE.value)[column];
     profileLimit(value !== undefined && BigInt.asIntN(64, value) >= 0n, 'pprof sample value');
-    samples.push({ stack, weight: isTime ? Number(value) / 1e6 : Number(value) });
+    samples.add(stack, isTime ? Number(value) / 1e6 : Number(value));
   }
-  return { kind: 'samples', unit: isTime ? 'ms' : unit, frames: table.frames, samples };
+  return samples.profile(isTime ? 'ms' : unit, table.frames);
 }

@@ -1,5 +1,5 @@
 import { MAX_SPEEDSCOPE_PROFILES, PROFILE_VIEW_LIMITS as LIMITS } from '../limits.ts';
-import type { ProfileSample, SampledProfile } from '../profile-document.ts';
+import type { SampledProfile } from '../profile-document.ts';
 import {
   profileAmount,
   profileArray,
@@ -9,15 +9,15 @@ import {
   profileRecord,
   profileText,
 } from './fields.ts';
+import { SampleList } from './sample-list.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
-class Samples {
-  readonly all: ProfileSample[] = [];
+class Samples extends SampleList {
   readonly #frameCount: number;
-  #entries = 0;
 
   constructor(frameCount: number) {
+    super('speedscope');
     this.#frameCount = frameCount;
   }
 
@@ -25,12 +25,9 @@ class Samples {
     profileLimit(Number.isSafeInteger(frame) && frame >= 0 && frame < this.#frameCount, 'unknown speedscope frame');
   }
 
-  add(stack: readonly number[], weight: number): void {
-    profileLimit(this.all.length < LIMITS.samples && stack.length <= LIMITS.depth, 'speedscope sample/depth limit');
-    this.#entries += stack.length;
-    profileLimit(this.#entries <= LIMITS.stackEntries, 'speedscope cumulative stack limit');
+  override add(stack: readonly number[], weight: number): void {
     for (const frame of stack) this.checkFrame(frame);
-    this.all.push({ stack, weight });
+    super.add(stack, weight);
   }
 }
 
@@ -39,7 +36,7 @@ function readSampled(profile: Fields, samples: Samples): void {
   const weights = profileArray(profile['weights'] ?? stacks.map(() => 1), LIMITS.samples);
   profileLimit(stacks.length === weights.length, 'speedscope weight mismatch');
   for (const [index, stack] of stacks.entries()) {
-    samples.add(profileArray(stack, LIMITS.depth).map(profileNumber), profileAmount(weights[index]));
+    samples.add(profileArray(stack, LIMITS.stackEntries).map(profileNumber), profileAmount(weights[index]));
   }
 }
 
@@ -55,7 +52,6 @@ function readEvented(profile: Fields, samples: Samples): void {
     clock = at;
     if (event['type'] === 'O') open.push(frame);
     else profileLimit(event['type'] === 'C' && open.pop() === frame, 'unbalanced speedscope event');
-    profileLimit(open.length <= LIMITS.depth, 'speedscope depth limit');
   }
   profileLimit(open.length === 0 && profileNumber(profile['endValue']) >= clock, 'unclosed speedscope event');
 }
@@ -78,5 +74,5 @@ export function parseSpeedscope(value: unknown): SampledProfile {
       readEvented(profile, samples);
     }
   }
-  return { kind: 'samples', unit: unit ?? 'none', frames, samples: samples.all };
+  return samples.profile(unit ?? 'none', frames);
 }
