@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { type DeclaredPaths, NO_PLUGINS } from './plugin-collaborators.ts';
@@ -83,6 +83,19 @@ test('the ports refuse until their collaborators are there, and follow them then
   await apiOf(page).setPluginConfig('agent', 'ai.mcpRegistry', false, 'project');
   expect(authorize).toThrow('web_preview_disabled');
   expect(registry()).toBeNull();
+});
+
+test('the ledgers of agents load for the first commit after a start', async () => {
+  const { host, page, folder, pluginFeatures } = await startTestHost();
+  // A plugin's first call brings the plugin host, but not what only agents need.
+  await pluginFeatures.lazy([], async () => ({})).load();
+  const looks = vi.spyOn(host.contexts, 'capture');
+  const commit = () => host.plugins.attributeGitCommit(page, folder, new AbortController().signal, () => {});
+  await commit();
+  expect(looks).not.toHaveBeenCalled();
+  mkdirSync(path.join(host.userDataDirectory, 'agent-ledgers'));
+  await commit();
+  expect(looks).toHaveBeenCalledWith(page);
 });
 
 test.each(['project', 'principal', 'installation', 'page'])(

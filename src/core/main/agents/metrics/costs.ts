@@ -6,9 +6,9 @@ import {
   type ExecutionMeasurement,
 } from '#contracts/shared/ai-tasks/metrics.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
-import { dedupeMeasurements, fitsItsSources, sortedSources } from './figures.ts';
+import { dedupeMeasurements, safeAdd, withSources } from './figures.ts';
 
-const { maxSources, maxCosts } = AI_EXECUTION_METRIC_LIMITS;
+const { maxCosts } = AI_EXECUTION_METRIC_LIMITS;
 
 /** What was really paid comes first. */
 const COST_PRIORITY: readonly ExecutionCost['kind'][] = [
@@ -23,9 +23,8 @@ const MAX_SHOWN = 8;
 
 const CALCULATED: readonly string[] = ['api-equivalent', 'subscription-allocated'];
 
-function unavailableCost(reasonCode: string, sourceIds: readonly string[] = []): ExecutionCost {
-  const kept = sourceIds.slice(0, maxSources);
-  const cost: ExecutionCost = {
+function unavailableCost(reasonCode: string): ExecutionCost {
+  return {
     status: 'unavailable',
     kind: 'unavailable',
     micros: null,
@@ -33,22 +32,21 @@ function unavailableCost(reasonCode: string, sourceIds: readonly string[] = []):
     provenance: 'unavailable',
     reasonCode,
     calculation: null,
-    sourceIds: kept,
+    sourceIds: [],
   };
-  // More would make the record itself invalid, and then nobody would learn why the cost is missing.
-  return fitsItsSources(cost) ? cost : unavailableCost(reasonCode, kept.slice(0, kept.length / 2));
 }
 
 function calculationKey({ calculation }: ExecutionCost): string {
   return calculation === null ? '' : canonicalJson2(calculation);
 }
 
-function merged(held: ExecutionCost, next: ExecutionCost): ExecutionCost {
-  if (held.status === 'unavailable') return held;
-  const sourceIds = sortedSources([...held.sourceIds, ...next.sourceIds]);
-  const cost = { ...held, micros: (held.micros ?? 0) + (next.micros ?? 0), sourceIds };
-  if (!fitsItsSources(cost)) return unavailableCost('cost_source_limit', sourceIds);
-  return Number.isSafeInteger(cost.micros) ? cost : unavailableCost('cost_aggregation_overflow', sourceIds);
+function merged(costs: readonly ExecutionCost[]): ExecutionCost {
+  const micros = costs.reduce<number | null>((sum, cost) => safeAdd(sum, cost.micros), 0);
+  const total = micros === null ? unavailableCost('cost_aggregation_overflow') : { ...costs[0]!, micros };
+  return withSources(
+    total,
+    costs.flatMap(({ sourceIds }) => sourceIds),
+  );
 }
 
 function compareTexts(left: string, right: string): number {
@@ -62,15 +60,12 @@ export function executionCostBreakdown(costs: readonly unknown[]): ExecutionCost
   if (found.length === 0) {
     return valid.sort((left, right) => compareTexts(left.reasonCode ?? '', right.reasonCode ?? '')).slice(0, 1);
   }
-  const groups = new Map<string, { readonly first: ExecutionCost; readonly cost: ExecutionCost }>();
-  for (const cost of found) {
-    const key = [cost.kind, cost.currency, cost.provenance, calculationKey(cost)].join('\0');
-    const group = groups.get(key);
-    const first = group?.first ?? cost;
-    groups.set(key, { first, cost: group ? merged(group.cost, cost) : cost });
-  }
+  const groups = Map.groupBy(found, (cost) =>
+    [cost.kind, cost.currency, cost.provenance, calculationKey(cost)].join('\0'),
+  );
   if (groups.size > maxCosts) return [unavailableCost('cost_group_limit')];
   return [...groups.values()]
+    .map((costs) => ({ first: costs[0]!, cost: merged(costs) }))
     .sort(
       (left, right) =>
         COST_PRIORITY.indexOf(left.cost.kind) - COST_PRIORITY.indexOf(right.cost.kind) ||

@@ -1,4 +1,5 @@
 /** Single figures of a metric summary: there with their sources, or missing with a reason. */
+import { hash } from 'node:crypto';
 import { inspectAiTaskGraph } from '#contracts/shared/ai-tasks/graph.ts';
 import {
   AI_EXECUTION_METRIC_LIMITS,
@@ -23,14 +24,21 @@ export function timeOf(timestamp: string | null | undefined): number | null {
   return Number.isFinite(time) ? time : null;
 }
 
-export function sortedSources(ids: Iterable<string>): string[] {
-  return [...new Set(ids)].sort();
-}
-
-/** Whether a record may name all its sources: neither too many, nor by names that are too long together. */
-export function fitsItsSources(record: ExecutionMetricValue | ExecutionCost): boolean {
-  const { maxSources, metricValueBytes } = AI_EXECUTION_METRIC_LIMITS;
-  return record.sourceIds.length <= maxSources && inspectAiTaskGraph(record, metricValueBytes).ok;
+/**
+ * The record with its sources, given from the oldest on. There may be more than it can name, or their names may be too
+ * long together: then the older ones are named as one.
+ */
+export function withSources<Figure extends ExecutionMetricValue | ExecutionCost>(
+  record: Figure,
+  given: Iterable<string>,
+): Figure {
+  const ids = [...new Set(given)];
+  for (let room: number = AI_EXECUTION_METRIC_LIMITS.maxSources; ; room = Math.floor(room / 2)) {
+    const folded = ids.length > room ? ids.slice(0, ids.length - room + 1) : [];
+    const earlier = folded.length > 0 ? [`earlier:${folded.length}:${hash('sha256', folded.join('\n'))}`] : [];
+    const named = { ...record, sourceIds: [...earlier, ...ids.slice(folded.length)].sort() };
+    if (room <= 1 || inspectAiTaskGraph(named, AI_EXECUTION_METRIC_LIMITS.metricValueBytes).ok) return named;
+  }
 }
 
 export function unavailable(unit: MetricUnit, reasonCode: string): ExecutionMetricValue {
@@ -44,9 +52,8 @@ export function available(
   sourceIds: Iterable<string>,
 ): ExecutionMetricValue {
   if (value === null || !Number.isSafeInteger(value) || value < 0) return unavailable(unit, 'metric_value_overflow');
-  const sources = sortedSources(sourceIds);
-  const figure = { status: 'available', unit, value, provenance, reasonCode: null, sourceIds: sources } as const;
-  return fitsItsSources(figure) ? figure : unavailable(unit, 'metric_source_limit');
+  const figure = { status: 'available', unit, value, provenance, reasonCode: null, sourceIds: [] } as const;
+  return withSources<ExecutionMetricValue>(figure, sourceIds);
 }
 
 export function isUsable(measurement: unknown): measurement is ExecutionMeasurement {

@@ -203,35 +203,27 @@ test('a sum that can no longer be kept says so', () => {
     coverage: 'degraded',
     costs: [{ reasonCode: 'cost_aggregation_overflow' }],
   });
-  const { maxSources } = AI_EXECUTION_METRIC_LIMITS;
-  const sourceIds = Array.from({ length: maxSources }, (_, index) => `s${String(index).padStart(3, '0')}`);
-  expect(given([cost(1, { sourceIds }), cost(1, { sourceIds: ['t'] })])).toMatchObject({
-    coverage: 'degraded',
-    costs: [{ reasonCode: 'cost_source_limit' }],
-  });
   const currencies = ['AAA', 'BBB', 'CCC', 'DDD', 'EEE', 'FFF', 'GGG', 'HHH', 'III'];
   expect(given(currencies.map((currency) => cost(1, { currency })))?.costs).toMatchObject([
     { reasonCode: 'cost_group_limit' },
   ]);
 });
 
-test('sources whose names are too long together make a figure missing, not the whole summary', () => {
-  const sourceIds = Array.from({ length: AI_EXECUTION_METRIC_LIMITS.maxSources }, (_, index) =>
-    String(index).padStart(256, '語'),
-  );
-  const costOf = (from: number, to: number) => ({
-    taskId: 'task',
-    value: cost(1, { sourceIds: sourceIds.slice(from, to).sort() }),
-  });
-  const summary = aggregate({
-    measurements: sourceIds.map((sourceId) => tokens('input', 1, { sourceId })),
-    costs: [costOf(0, 128), costOf(128, 256)],
-  });
-  expect(summary).toMatchObject({
-    coverage: 'degraded',
-    tokens: { input: { reasonCode: 'metric_source_limit' } },
-    costs: [{ reasonCode: 'cost_source_limit' }],
-  });
+test.each([
+  { names: 'short', pad: 3 },
+  { names: 'long', pad: 256 },
+])('a task of any length has its figures, with its older sources named as one: $names names', ({ pad }) => {
+  const { maxSources } = AI_EXECUTION_METRIC_LIMITS;
+  const sourceIds = Array.from({ length: 2 * maxSources }, (_, index) => String(index).padStart(pad, '語'));
+  const costs = sourceIds.map((sourceId) => ({ taskId: 'task', value: cost(1, { sourceIds: [sourceId] }) }));
+  const summary = aggregate({ measurements: sourceIds.map((sourceId) => tokens('input', 1, { sourceId })), costs })!;
+  expect(summary.coverage).not.toBe('degraded');
+  for (const figure of [summary.tokens.input, summary.costs[0]!]) {
+    expect(figure).toMatchObject({ status: 'available', ['micros' in figure ? 'micros' : 'value']: 2 * maxSources });
+    expect(figure.sourceIds).toContain(sourceIds.at(-1));
+    expect(figure.sourceIds).toContainEqual(expect.stringMatching(/^earlier:\d+:/));
+    expect(figure.sourceIds.length).toBeLessThanOrEqual(maxSources);
+  }
 });
 
 test.each([

@@ -53,6 +53,7 @@ import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/
 import { AUTOMATION_STORE_FILENAME } from '../../agents/automations/limits.ts';
 import type { LazyFeature } from '../feature.ts';
 import type { AgentProductivity } from './agents/compose-agent-productivity.ts';
+import type { AgentSessions } from './agents/compose-agent-sessions.ts';
 import type { TunnelsFeature } from './services/compose-tunnels.ts';
 import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
@@ -221,6 +222,7 @@ export function joinPluginFeatures(
       host,
       await installation.load(),
       serviceProcesses,
+      { load: () => agentSessions.load() },
     ),
   );
   const machineGateway = plugins.lazy([agentGatewayChannels], async (host) =>
@@ -302,7 +304,7 @@ export function joinPluginFeatures(
     onStarted: () =>
       existsSync(path.join(userDataDirectory, 'agent-workspaces')) ? agentWorkspaces.load() : undefined,
   }));
-  const agentSessions = plugins.lazy([], async (host) =>
+  const agentSessions: LazyFeature<AgentSessions> = plugins.lazy([], async (host) =>
     (await import('./agents/compose-agent-sessions.ts')).composeAgentSessions(host, {
       ledgers: await agentLedgers.load(),
       content: await agentContent.load(),
@@ -338,6 +340,12 @@ export function joinPluginFeatures(
           return (await agentSessions.load()).sessions.call(...call);
         },
         reconcileAutomations: (page) => void agentProductivity.loaded?.reconcile(page),
+        // The person may commit before anything else has needed the agents' tasks.
+        async attributeGitCommit(...commit) {
+          if (!existsSync(path.join(userDataDirectory, 'agent-ledgers'))) return null;
+          const ledgers = await agentLedgers.load().catch(() => null);
+          return (await ledgers?.attributeGitCommit(...commit)) ?? null;
+        },
       },
       // What the person has enabled goes on without them.
       onStarted: () => (hasAutomations() ? agentProductivity.load() : undefined),

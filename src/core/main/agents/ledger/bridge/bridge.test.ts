@@ -15,7 +15,7 @@ import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstre
 import type { ExecutionMeasurement } from '#contracts/shared/ai-tasks/metrics.ts';
 import { ledgerText, testLedgers } from '../testing.ts';
 import { AgentSessionLedgerBridge } from './bridge.ts';
-import { acceptedCommitImage } from './commit-images.ts';
+import { acceptedCommitImage, lateCommitImages } from './commit-images.ts';
 import type { CommitImageSource } from './contract.ts';
 
 const OWNER = { ownerId: LEDGER_OWNER, projectKey: LEDGER_PROJECT };
@@ -230,4 +230,9 @@ test('only a file that was decided whole, and not refused, has an accepted image
   const plain = ledgerReview(ledgerContent('1'));
   const read = [document, unreadable, undefined].map((each) => acceptedCommitImage(plain, 'a.ts', each));
   expect(read).toEqual([IMAGE, null, null]);
+});
+
+test('the images of a commit load what knows them', async () => {
+  const { images, use } = lateCommitImages(async () => use(async (_group, paths) => paths.map(() => IMAGE)));
+  expect(await images(ledgerReview(ledgerContent('a')), ['a', 'b'])).toEqual([IMAGE, IMAGE]);
 });

@@ -42,6 +42,16 @@ export function acceptedCommitImage(
   }
 }
 
+/** Images from a feature that loads when they are first asked for, and gives them to `use` while it does. */
+export function lateCommitImages(load: () => Promise<unknown>) {
+  let source: CommitImageSource | undefined;
+  const images: CommitImageSource = async (group, paths) => {
+    if (!source) await load();
+    return (await source?.(group, paths)) ?? paths.map(() => null);
+  };
+  return { images, use: (given: CommitImageSource): void => void (source = given) };
+}
+
 const bare = (digest: string): string => digest.replace(/^sha256:/, '');
 
 /** Asks for the images of all groups, and files each under its path. */

@@ -5,6 +5,7 @@ import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { CommitImageSource } from '../../../agents/ledger/bridge/contract.ts';
 import { AgentSessionLedgerBridge } from '../../../agents/ledger/bridge/bridge.ts';
+import { lateCommitImages } from '../../../agents/ledger/bridge/commit-images.ts';
 import { LegacyLedgerImports } from '../../../agents/ledger/import/runner.ts';
 import { LedgerOpenings } from '../../../agents/ledger/openings.ts';
 import { AgentLedgerStore } from '../../../agents/ledger/store.ts';
@@ -13,6 +14,7 @@ import { registerAgentLedgerIpc } from '../../../ipc/agents/register-agent-ledge
 import type { PluginInstallation } from '../../../plugin-host/manager/installation.ts';
 import { stateKey } from '../../../workspace/store/state-directory.ts';
 import type { HostFeature, LazyFeature } from '../../feature.ts';
+import type { PluginCollaborators } from '../../plugin-collaborators.ts';
 import type { ServiceProcesses } from '../services/compose-service-processes.ts';
 import type { PluginHostServices } from '../feature.ts';
 
@@ -30,7 +32,8 @@ export interface AgentLedgers extends HostFeature {
   readonly onChanged: (listener: () => void) => void;
   /** The plugins that may have ledgers. */
   readonly agentLedgerOwners: () => readonly string[];
-  /** Without a source of reviewed images, commits are attributed to nobody. */
+  readonly attributeGitCommit: PluginCollaborators['attributeGitCommit'];
+  /** The source of reviewed images, by which commits are attributed. */
   readonly useCommitImages: (images: CommitImageSource) => void;
 }
 
@@ -38,6 +41,7 @@ export function composeAgentLedgers(
   host: PluginHostServices,
   installation: Pick<PluginInstallation, 'usePorts' | 'installs'>,
   serviceProcesses: Pick<LazyFeature<ServiceProcesses>, 'load'>,
+  sessions: { readonly load: () => Promise<unknown> },
 ): AgentLedgers {
   const { channels, contexts, manager, plugins, registry } = host;
   const pages = (): readonly Page[] => registry.list().map(({ page }) => page);
@@ -71,7 +75,8 @@ export function composeAgentLedgers(
       return health.registerCandidateImport(owner, update.opId, update.revision, ...digests);
     },
   });
-  const bridge = new AgentSessionLedgerBridge(ledgers, (group, paths) => commitImages(group, paths));
+  const { images, use: useCommitImages } = lateCommitImages(() => sessions.load());
+  const bridge = new AgentSessionLedgerBridge(ledgers, images);
   const openings = new LedgerOpenings({
     ledgers,
     bridge,
@@ -93,7 +98,6 @@ export function composeAgentLedgers(
     authorize: authorizeOwner,
     gatewayAttempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
   });
-  let commitImages: CommitImageSource = async (_group, paths) => paths.map(() => null);
   const agentLedgerOwners = (): readonly string[] => manager.agentLedgerOwners();
   const attributeGitCommit = createGitAttributionRootPorts({
     ledgers,
@@ -105,7 +109,7 @@ export function composeAgentLedgers(
       admittedManifest: (id) => manager.admittedManifest(id),
       knownInstallationIdentity: (id) => manager.knownInstallationIdentity(id),
     },
-    images: (group, paths) => commitImages(group, paths),
+    images,
     searchPath: () => host.person.user.pathWithUserToolDirectories(host.person.variables['PATH']),
     homeDirectory: host.homeDirectory,
     spawn: host.processes.spawnSupervisedProcess,
@@ -127,8 +131,8 @@ export function composeAgentLedgers(
     opening: (owner) => openings.open(owner),
     onChanged: (listener) => void listeners.add(listener),
     agentLedgerOwners,
-    provides: { attributeGitCommit },
-    useCommitImages: (images) => void (commitImages = images),
+    attributeGitCommit,
+    useCommitImages,
     shutdown: { lifecycle: stopWatching },
   };
 }

@@ -61,8 +61,12 @@ export async function createPluginConfigStagedFile(
 
 export const PROBE_NAMES = ['first', 'second', 'target'];
 
+/** Nothing else is ever removed, whatever the journal says. */
+const ANNOUNCED_NAME = /^\.vorn-config-(?:stage|probe)-[0-9a-f]{32}$/;
+
 /** Removes what a dead process had announced: a staged file, or the folder in which it tried out a volume. */
 export function removeAnnounced(announced: string): void {
+  if (!ANNOUNCED_NAME.test(path.basename(announced))) return;
   if (!lstatSync(announced, { throwIfNoEntry: false })?.isDirectory()) {
     rmSync(announced, { force: true });
     return;

@@ -105,6 +105,8 @@ export interface PluginConsentStore {
   readonly writable: boolean;
   /** What the last read has found there can't be understood. */
   readonly unreadable: boolean;
+  /** A plugin's installation as other files of the profile name it, for when the journal has lost it. */
+  installationOf(pluginId: string): string | null;
   read(): PluginConsentDocument | null;
   /** False when nothing was written, since the store is read-only. */
   write(document: PluginConsentDocument): boolean;

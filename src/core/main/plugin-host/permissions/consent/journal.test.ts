@@ -1,8 +1,10 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { targetFrom } from '#contracts/plugin-api/packages/data-schema.ts';
 import { seededRandom } from '#core/shared/testing/random-steps.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
+import { createPluginSchemaStateStore } from '../../packages/migration/state-store.ts';
 import type { PluginConsentRequest, PluginConsentStore, PluginConsentSubject } from './contract.ts';
 import { PluginConsentJournal } from './journal.ts';
 import { WHOLE_SCOPE_KEY } from './scopes.ts';
@@ -119,6 +121,27 @@ describe('the file', () => {
     }
     if (isReplaced) rmSync(file);
     expect(open(folder).decisionsLost).toBe(true);
+  });
+
+  it.each([
+    ['gone', rmSync],
+    ['damaged', (file: string) => writeFileSync(file, '{"sche')],
+  ])('that is %s has to be decided again, and each plugin keeps the identity by which its data goes', (_, lose) => {
+    const folder = temporaryFolder();
+    const before = open(folder);
+    const [installationId, removed] = ['notes', 'removed'].map((id) => before.installationFor(id));
+    before.forget('removed');
+    createPluginSchemaStateStore(folder).update((state) => ({
+      ...state,
+      rows: { 'notes@project': { installationId: installationId!, versions: targetFrom(undefined), updatedAt: 1 } },
+    }));
+    expect(open(folder).decisionsLost).toBe(false);
+    before.dispose();
+    lose(path.join(folder, 'plugin-consent.json'));
+    for (const journal of [open(folder), open(folder)]) {
+      expect([journal.decisionsLost, journal.installationFor('notes')]).toEqual([true, installationId]);
+      expect([installationId, removed]).not.toContain(journal.installationFor('removed'));
+    }
   });
 
   it.each([

@@ -83,7 +83,9 @@ export class PluginConsentJournal {
     if (identities.has(pluginId)) return identities.get(pluginId)!;
     const identify = (): boolean => {
       if (identities.has(pluginId)) return false;
-      this.#state.identify(pluginId, randomUUID());
+      // All that was stored for the plugin goes by its old identity: its data would be migrated a second time.
+      const lost = this.decisionsLost ? this.#options.store?.installationOf(pluginId) : null;
+      this.#state.identify(pluginId, lost ?? randomUUID());
       return true;
     };
     // A full disk keeps no plugin from running: the next write that succeeds stores the identity.

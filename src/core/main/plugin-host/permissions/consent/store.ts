@@ -3,6 +3,11 @@ import path from 'node:path';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
 import { damagedCopyOf, VersionedDocumentStore } from '../../../filesystem/durable/versioned-document-store.ts';
+import {
+  createPluginSchemaStateStore,
+  PLUGIN_SCHEMA_STATE_FILENAME,
+  pluginOfSubjectKey,
+} from '../../packages/migration/state-store.ts';
 import type { PluginConsentDocument, PluginConsentStore } from './contract.ts';
 import { MAX_JOURNAL_BYTES, PLUGIN_CONSENT_JOURNAL_FILENAME, PLUGIN_CONSENT_SCHEMA_VERSION } from './limits.ts';
 
@@ -24,6 +29,12 @@ export function createPluginConsentJournalStore(directory: string): PluginConsen
     setsDamagedAside: true,
     schema: { version: PLUGIN_CONSENT_SCHEMA_VERSION, parse: parseDocument },
   });
+  /**
+   * Without a file beside the one set aside, the process ended before it could write its own. The versions of plugins'
+   * data are stored by installations that only the journal names.
+   */
+  const wasThere = (): boolean =>
+    existsSync(damagedCopyOf(file)) || existsSync(path.join(directory, PLUGIN_SCHEMA_STATE_FILENAME));
   let writable = true;
   let unreadable = false;
   let held = false;
@@ -34,11 +45,17 @@ export function createPluginConsentJournalStore(directory: string): PluginConsen
     get unreadable() {
       return unreadable;
     },
+    installationOf(pluginId) {
+      const rows = Object.entries(createPluginSchemaStateStore(directory).read().rows);
+      const own = rows.flatMap(([key, row]) => (pluginOfSubjectKey(key) === pluginId ? [row] : []));
+      return own.toSorted((one, other) => one.updatedAt - other.updatedAt).at(-1)?.installationId ?? null;
+    },
     read() {
+      // First, since another process may be about to write the very first journal.
+      const isExpected = wasThere();
       const { status, value } = held ? stored.readUnderLease() : stored.read();
       if (status === 'future') writable = false;
-      // Without a file beside the one set aside, the process ended before it could write its own.
-      unreadable = status === 'absent' ? existsSync(damagedCopyOf(file)) : status !== 'current';
+      unreadable = status === 'absent' ? isExpected : status !== 'current';
       return value;
     },
     write(document) {

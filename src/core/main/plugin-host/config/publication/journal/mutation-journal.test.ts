@@ -1,9 +1,9 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../filesystem/testing/temporary-folder.ts';
 import { PLUGIN_CONFIG_MUTATION_JOURNAL_LIMITS } from '../limits.ts';
-import { isPluginConfigNativeRecoveryIntentReceipt } from '../receipts.ts';
+import { isPluginConfigNativeRecoveryIntentReceipt, PLUGIN_CONFIG_STAGE_PREFIX } from '../receipts.ts';
 import { PluginConfigMutationJournal, type PluginConfigMutationRecord } from './mutation-journal.ts';
 import { createPluginConfigMutationJournalStore } from './store.ts';
 import { absentReceiptOf, appliedResultOf, effectOf, subjectOf } from './testing.ts';
@@ -75,6 +75,21 @@ test.each([
   ]);
   expect(() => journal.recoveryAll()).toThrow('config mutation journal is unavailable');
   expect(readFileSync(file, 'utf8')).toBe(text);
+});
+
+test('of the files that an abandoned change names, only staged ones go', () => {
+  const folder = temporaryFolder();
+  const store = createPluginConfigMutationJournalStore(folder);
+  const staged = path.join(folder, PLUGIN_CONFIG_STAGE_PREFIX + 'a'.repeat(32));
+  const foreign = path.join(folder, 'settings.toml');
+  const journal = new PluginConfigMutationJournal({ instances, store });
+  const record = started(journal, 'key');
+  for (const file of [staged, foreign]) {
+    writeFileSync(file, '');
+    journal.noteStaged(record, file);
+  }
+  journal.abandon(record);
+  expect([staged, foreign].map((file) => existsSync(file))).toEqual([false, true]);
 });
 
 test.each([

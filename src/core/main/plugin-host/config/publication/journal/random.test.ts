@@ -5,6 +5,8 @@ import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
 import { crashBeforeEachStep } from '../../../../filesystem/testing/crash-steps.ts';
 import { temporaryFolder } from '../../../../filesystem/testing/temporary-folder.ts';
+import { PLUGIN_CONFIG_STAGE_PREFIX } from '../receipts.ts';
+import { mintPluginConfigSlotRevision } from '../staged-file.ts';
 import { type PluginConfigMutationRecord, PluginConfigMutationJournal } from './mutation-journal.ts';
 import { recoveryResultOf } from './record.ts';
 import { createPluginConfigMutationJournalStore } from './store.ts';
@@ -57,7 +59,7 @@ test('random changes, restarts and settlements by two processes agree with a nai
         if (!row) {
           expect(start.outcome).toBe('started');
           if (start.outcome !== 'started') return '';
-          const staged = path.join(folder, `stage-${start.record.mutationRevision}`);
+          const staged = path.join(folder, PLUGIN_CONFIG_STAGE_PREFIX + mintPluginConfigSlotRevision());
           host.journal.noteStaged(start.record, staged);
           writeFileSync(staged, 'staged');
           const revision = start.record.mutationRevision;
@@ -147,6 +149,8 @@ test('random changes, restarts and settlements by two processes agree with a nai
   });
 });
 
+const STAGED = PLUGIN_CONFIG_STAGE_PREFIX + '0'.repeat(32);
+
 test('a crash before any step leaves no staged file, and every touched target in recovery', async () => {
   await crashBeforeEachStep({
     prepare: (folder) => folder,
@@ -157,7 +161,7 @@ test('a crash before any step leaves no staged file, and every touched target in
       });
       const start = journal.begin(subjectOf('key'));
       if (start.outcome !== 'started') return;
-      const staged = path.join(folder, 'stage');
+      const staged = path.join(folder, STAGED);
       journal.noteStaged(start.record, staged);
       writeFileSync(staged, 'staged');
       const recoveryReceipts = start.record.targetIds.map((targetId) => absentReceiptOf(start.record, targetId));
@@ -172,7 +176,7 @@ test('a crash before any step leaves no staged file, and every touched target in
       });
       const [record] = journal.all();
       expect(journal.isAvailable()).toBe(true);
-      if (!record) expect([existsSync(path.join(folder, 'stage')), crashed]).toEqual([false, true]);
+      if (!record) expect([existsSync(path.join(folder, STAGED)), crashed]).toEqual([false, true]);
       else expect(record.state).toBe(crashed ? 'recovery-required' : 'settled');
       if (existsSync(path.join(folder, 'target'))) expect(record).toBeDefined();
       if (crashed && record) expect(record.result).toEqual(recoveryResultOf(record));
