@@ -122,8 +122,8 @@ export class ClientPool {
     void this.#retiring.retire(entry);
   }
 
-  filesChanged(events: readonly FileEvent[]): void {
-    for (const { files } of this.#clients.values()) files.note(events);
+  filesChanged(events: readonly FileEvent[], isAll: boolean): void {
+    for (const { files } of this.#clients.values()) files.note(events, isAll);
   }
 
   publishProviderState(key: string, event: ProviderStateEvent): void {

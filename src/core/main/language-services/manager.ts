@@ -116,9 +116,9 @@ export class LanguageServerManager {
     this.#close(filePath, !this.#loans.takeBack(filePath));
   }
 
-  /** Tells the servers what changed on disk, each of what it asked for. */
-  filesChanged(events: readonly FileEvent[]): void {
-    this.#pool.filesChanged(events);
+  /** Tells the servers what changed on disk, each of what it asked for: after a pause, unless nothing more will come. */
+  filesChanged(events: readonly FileEvent[], isAll = false): void {
+    this.#pool.filesChanged(events, isAll);
   }
 
   /** For the host's own tools, which read documents beside the window and must not disturb its own. */

@@ -1,4 +1,6 @@
 /** An attempt's copy of the project while its agent works there, with language servers that see nothing else. */
+import { realpath } from 'node:fs/promises';
+import { KnownTree } from '../../filesystem/watch/known-tree.ts';
 import type { LanguageServerManager } from '../../language-services/manager.ts';
 import type { DocumentLoan } from '../../language-services/document-loans.ts';
 import { languageIdOf } from './reads/project-source.ts';
@@ -57,15 +59,28 @@ export async function openAttemptCopy(
 /** Language servers of one copy, started when first needed. */
 export class CopyServers {
   readonly #create: () => Promise<LanguageServerManager>;
+  readonly #directory: string;
   #manager: Promise<LanguageServerManager> | undefined;
+  /** What the copy held when they were lent last. */
+  #known: Promise<KnownTree | undefined> | undefined;
 
-  constructor(create: () => Promise<LanguageServerManager>) {
+  constructor(directory: string, create: () => Promise<LanguageServerManager>) {
+    this.#directory = directory;
     this.#create = create;
   }
 
+  /** They know then what has become of the copy's files, whoever changed them. */
   async lend(): Promise<{ readonly loan: DocumentLoan; readonly serves: (filePath: string) => boolean }> {
     this.#manager ??= this.#create();
+    const before = this.#known;
+    this.#known = realpath(this.#directory)
+      .then((directory) => KnownTree.of(directory))
+      .catch(() => undefined);
     const manager = await this.#manager;
+    await this.#known;
+    const known = await before;
+    if (known) manager.filesChanged(await known.changes().catch(() => []), true);
+    await known?.dispose();
     return {
       loan: manager.lend(),
       serves: (filePath) => manager.serves({ filePath, languageId: languageIdOf(filePath) }),
@@ -75,5 +90,6 @@ export class CopyServers {
   async dispose(): Promise<void> {
     const manager = await this.#manager?.catch(() => undefined);
     await manager?.disposeAll();
+    await (await this.#known)?.dispose();
   }
 }

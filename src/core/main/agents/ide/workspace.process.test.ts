@@ -123,3 +123,23 @@ test('a rename across files is computed in the copy, and leaves the project alon
   });
   expect(existsSync(path.join(ide.folder, '.git', 'index.lock'))).toBe(false);
 });
+
+test('a refactoring knows what has become of the copy since the one before', async () => {
+  const method = (name: string): string => `    def ${name}(self):\n        pass\n`;
+  const ide = await startIdeTools({ 'a.py': `class A:\n${method('one')}${method('two')}` });
+  const changedBy = async (symbol: string, line: number): Promise<unknown> => {
+    const target = { path: 'a.py', symbol, range: { start: at(line, 8), end: at(line, 11) } };
+    const graph = { nodes: [], edges: [] };
+    const step = { id: 'rename', label: 'Rename', explanation: 'So', dependsOn: [], target };
+    const steps = [{ ...step, operation: { kind: 'rename', newName: `${symbol}_now` } }];
+    const plan = { id: 'plan', revision: '1', goal: 'A name', graphBefore: graph, graphAfter: graph, steps };
+    const { edit } = (await ide.data('ide.applyRefactoring', { plan })) as IdeRefactoringResult;
+    return edit.documentChanges!.map((change) => 'textDocument' in change && path.basename(change.textDocument.uri));
+  };
+  await ide.write('user.py', 'from made import it\n\nit.one()\n');
+  expect(await changedBy('one', 1)).toEqual(['a.py']);
+  // This one says what the other file uses, and is none that names the method.
+  await ide.write('made.py', 'from a import A\n\nit = A()\n');
+  await ide.write('user.py', 'from made import it\n\nit.two()\n');
+  expect(await changedBy('two', 3)).toEqual(['a.py', 'user.py']);
+});

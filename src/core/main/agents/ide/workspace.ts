@@ -352,7 +352,8 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
     // Nobody would end the servers of an attempt that is over.
     signal.throwIfAborted();
     const servers =
-      state.servers.get(directory) ?? new CopyServers(() => this.#ports.createCopyServers(page, rootPath, directory));
+      state.servers.get(directory) ??
+      new CopyServers(directory, () => this.#ports.createCopyServers(page, rootPath, directory));
     state.servers.set(directory, servers);
     const languages = await servers.lend();
     const copy = { originRoot: rootPath, directory, taskId, attemptId, signal, isCurrent };
@@ -419,7 +420,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       profileOwner: () => profileOwner(page, originRoot),
       environment: () => environment(page, originRoot),
       serversOf: (directory: string) =>
-        new CopyServers(() => this.#ports.createCopyServers(page, originRoot, directory)),
+        new CopyServers(directory, () => this.#ports.createCopyServers(page, originRoot, directory)),
     };
     const attempt = {
       leases,

@@ -7,7 +7,7 @@ import type { FolderChanges, WatchUnavailable } from '#contracts/shared/files/fi
 
 import { isTemporaryName } from '../durable/temporary-file.ts';
 import { FolderPresence } from './folder-presence.ts';
-import { type FileEvent, KnownTree } from './known-tree.ts';
+import { type FileEvent, KnownTree, WATCH_OPTIONS } from './known-tree.ts';
 import {
   BURST_PAUSE_MS,
   FOLDER_RENEWAL_FACTOR,
@@ -16,18 +16,6 @@ import {
   MAX_LISTED_CHANGES,
   UNWATCHED_BELOW_FOLDERS,
 } from './limits.ts';
-
-/**
- * Without a name the library looks for another service each time: that leaves a dead process, and a pipe which every
- * program started later inherits.
- */
-const BACKENDS: Partial<Record<NodeJS.Platform, watcher.BackendType>> = {
-  linux: 'inotify',
-  darwin: 'fs-events',
-  win32: 'windows',
-};
-const backend = BACKENDS[process.platform];
-const OPTIONS: watcher.Options = { ignore: UNWATCHED_BELOW_FOLDERS, ...(backend && { backend }) };
 
 export interface FolderWatchPorts {
   /** The canonical path of a folder that the window may read; throws for any other. */
@@ -122,7 +110,7 @@ export class FolderWatch {
     if (!this.#ports.happened) return;
     const before = followed.known;
     const missed = await before?.changes().catch(() => []);
-    followed.known = await KnownTree.of(canonical, OPTIONS).catch(() => undefined);
+    followed.known = await KnownTree.of(canonical).catch(() => undefined);
     await before?.dispose();
     if (missed) this.#ports.happened(missed);
   }
@@ -193,7 +181,7 @@ export class FolderWatch {
         if (!followed.renewal || !followed.known) this.#ports.happened?.(events);
         void this.#completeArrivals(folder, events, tell);
       },
-      OPTIONS,
+      WATCH_OPTIONS,
     );
   }
 }

@@ -5,6 +5,19 @@ import path from 'node:path';
 import watcher from '@parcel/watcher';
 
 import { temporaryPrefix } from '../temporary-folders.ts';
+import { UNWATCHED_BELOW_FOLDERS } from './limits.ts';
+
+/**
+ * Without a name the library looks for another service each time: that leaves a dead process, and a pipe which every
+ * program started later inherits.
+ */
+const BACKENDS: Partial<Record<NodeJS.Platform, watcher.BackendType>> = {
+  linux: 'inotify',
+  darwin: 'fs-events',
+  win32: 'windows',
+};
+const backend = BACKENDS[process.platform];
+export const WATCH_OPTIONS: watcher.Options = { ignore: UNWATCHED_BELOW_FOLDERS, ...(backend && { backend }) };
 
 /** What happened to one entry, at its canonical path. */
 export interface FileEvent {
@@ -15,18 +28,16 @@ export interface FileEvent {
 /** What a folder held at some moment, to tell later what changed since, also of what nobody saw happen. */
 export class KnownTree {
   readonly #canonical: string;
-  readonly #options: watcher.Options;
   readonly #directory: string;
 
-  private constructor(canonical: string, options: watcher.Options, directory: string) {
+  private constructor(canonical: string, directory: string) {
     this.#canonical = canonical;
-    this.#options = options;
     this.#directory = directory;
   }
 
-  static async of(canonical: string, options: watcher.Options): Promise<KnownTree> {
-    const known = new KnownTree(canonical, options, await mkdtemp(path.join(tmpdir(), temporaryPrefix('watch'))));
-    await watcher.writeSnapshot(canonical, known.#file, options);
+  static async of(canonical: string): Promise<KnownTree> {
+    const known = new KnownTree(canonical, await mkdtemp(path.join(tmpdir(), temporaryPrefix('watch'))));
+    await watcher.writeSnapshot(canonical, known.#file, WATCH_OPTIONS);
     return known;
   }
 
@@ -35,7 +46,7 @@ export class KnownTree {
   }
 
   changes(): Promise<readonly FileEvent[]> {
-    return watcher.getEventsSince(this.#canonical, this.#file, this.#options);
+    return watcher.getEventsSince(this.#canonical, this.#file, WATCH_OPTIONS);
   }
 
   async dispose(): Promise<void> {

@@ -78,14 +78,17 @@ export class WatchedFiles {
     this.#registrations.delete(id);
   }
 
-  note(events: readonly FileEvent[]): void {
+  /** With `isAll` the server hears of them before whatever it is asked next. */
+  note(events: readonly FileEvent[], isAll = false): void {
     for (const { path, type } of events) {
       if (path.includes(`${sep}.git${sep}`)) continue;
       const before = this.#changes.get(path);
       const isFirst = before === undefined || type === 'delete';
       this.#changes.set(path, isFirst ? type : before === 'delete' ? 'update' : before);
     }
-    if (this.#changes.size > 0) this.#tellLater();
+    if (this.#changes.size === 0) return;
+    if (isAll) this.#tell();
+    else this.#tellLater();
   }
 
   dispose(): void {
@@ -105,6 +108,7 @@ export class WatchedFiles {
   }
 
   #tell(): void {
+    this.#cancelTold?.();
     this.#cancelTold = undefined;
     const watchers = [...this.#registrations.values()].flatMap((registration) => registration.watchers);
     const wanted = [...this.#changes].filter(([path, type]) => watchers.some((one) => this.#wants(one, path, type)));

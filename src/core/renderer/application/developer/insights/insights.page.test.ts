@@ -41,6 +41,8 @@ const FINISHED = {
   cleanupFailed: false,
 } as const;
 
+const UNREAD = { reason: 'no symbols', recording: 'a.perf.data' };
+
 function openWindow(host: Partial<DeveloperWorkflowUiPorts['host']> = {}) {
   const view = new EditorView({ doc: 'a\nb\nc', extensions: coverageGutterExtension(), parent: document.body });
   const state = { root: '/p', generation: 0 };
@@ -204,6 +206,7 @@ test.each<[ProfileRunAnswer, () => string[]]>([
   [FINISHED, () => []],
   [{ ...FINISHED, artifactBytes: 0 }, () => [t('insights.profileArtifactInvalid')]],
   [{ ...FINISHED, outcome: 'failed', exitCode: 3 }, () => [t('insights.profileExited', { code: 3 })]],
+  [{ ...FINISHED, outcome: 'failed', unread: UNREAD }, () => [t('insights.profileUnread', UNREAD)]],
   [{ ok: false, failureCode: 'profile_plan_stale', reason: '' }, () => [t('insights.profilePlanStale')]],
   [{ ok: false, failureCode: 'profile_unavailable', reason: 'tool-missing' }, () => [t('insights.profileToolMissing')]],
 ])('only a run that left a profile opens the viewer: %#', async (answer, expected) => {
