@@ -3,7 +3,10 @@ import { ServiceHostCallbacks } from './host-callbacks.ts';
 import { MAX_HOST_CALLBACKS } from './limits.ts';
 
 test('a loop of calls with callbacks never ends, and takes no room from others', async () => {
-  const callbacks = new ServiceHostCallbacks(() => {}, () => expect.fail());
+  const callbacks = new ServiceHostCallbacks(
+    () => {},
+    () => expect.fail(),
+  );
   const consumer = new AbortController();
   const subscribe = (giver: string, end?: AbortSignal) => {
     const id = callbacks.hold(() => giver);
@@ -25,7 +28,10 @@ test('a loop of calls with callbacks never ends, and takes no room from others',
 });
 
 test('functions that have a handle are never given up for others', () => {
-  const callbacks = new ServiceHostCallbacks(() => {}, () => expect.fail());
+  const callbacks = new ServiceHostCallbacks(
+    () => {},
+    () => expect.fail(),
+  );
   for (let call = 0; call < MAX_HOST_CALLBACKS; call += 1) callbacks.hold(() => null);
   expect(() => callbacks.hold(() => null)).toThrow('too many callbacks');
 });

@@ -179,8 +179,7 @@ export function createPluginMainLegacyDispatcher(ports: LegacyDispatcherPorts) {
       const own = ports.callbacks(consumer);
       // A subscription without a handle lasts at most as long as its consumer.
       if (!minted) given.keepWhileRoom(tokens, serviceOwnerKey(consumer), consumer.signal);
-      const holdAnswered = (callback: (...args: unknown[]) => unknown) =>
-        own.hold(callback, serviceOwnerKey(provider));
+      const holdAnswered = (callback: (...args: unknown[]) => unknown) => own.hold(callback, serviceOwnerKey(provider));
       const encoded = encodeLegacyServiceValue(value, holdAnswered, legacyServiceTraversal());
       return { value: encoded, carriesRefs: minted !== undefined };
     } catch (error) {
