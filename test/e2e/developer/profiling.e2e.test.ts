@@ -240,7 +240,7 @@ test.skipIf(lacks('cmake', 'make', 'gcc', 'perf') || !perfMayRecord(program('per
     await application.takePicture('profile-perf');
     expect(readdirSync(join(folder, '.vorn/profiles'))).toEqual([
       '.gitignore',
-      expect.stringMatching(/\.perf-script$/),
+      expect.stringMatching(/\.perf\.folded$/),
     ]);
   },
 );

@@ -30,6 +30,8 @@ export const isReviewFileImage = shape({
   digest: isSha256,
   size: wholeNumber(),
   executable: isBoolean,
+  /** It is a symbolic link, and its bytes are where it leads. */
+  link: optional(oneOf(true)),
 });
 export type ReviewFileImage = Tested<typeof isReviewFileImage>;
 

@@ -23,6 +23,13 @@ export type ProfileRunOutcome =
   | 'artifact-missing'
   | 'artifact-invalid';
 
+/** The program has run, but what the profiler recorded could not be read. */
+export interface UnreadRecording {
+  readonly reason: string;
+  /** Relative to the workspace. It stays until the next run. */
+  readonly recording: string;
+}
+
 export interface FinishedProfileRun {
   readonly ok: true;
   readonly runId: string;
@@ -34,6 +41,7 @@ export interface FinishedProfileRun {
   readonly artifactBytes: number | null;
   /** A recording, or an artifact that was refused, is left over. */
   readonly cleanupFailed: boolean;
+  readonly unread?: UnreadRecording;
 }
 
 export type ProfileRunAnswer = FinishedProfileRun | ProfileRefusal;

@@ -23,6 +23,8 @@ export interface ExecutionOptions {
   readonly signal?: AbortSignal;
   /** The caller wants no output. */
   readonly stdio?: 'ignore';
+  /** Takes the program's output piece by piece, however much it is. The answer has none of it then. */
+  readonly onStdout?: (chunk: Uint8Array) => void;
   /** Text for the program's input. */
   readonly stdin?: string;
   /**
@@ -105,8 +107,11 @@ export class SupervisedExecution {
   }
 
   #collect(name: 'stdout' | 'stderr', collector: OutputCollector): void {
+    const take = name === 'stdout' ? this.#options.onStdout : undefined;
     this.#child[name]?.on('data', (chunk: Uint8Array) => {
-      if (this.#settled || this.#stopMessage !== undefined || collector.add(chunk)) return;
+      if (this.#settled || this.#stopMessage !== undefined) return;
+      if (take) return take(chunk);
+      if (collector.add(chunk)) return;
       this.#stop(`${name} maxBuffer exceeded (${PROCESS_EXEC_MAX_BUFFER_BYTES} bytes)`);
     });
   }

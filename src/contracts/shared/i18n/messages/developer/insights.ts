@@ -54,6 +54,10 @@ export const insights = {
     ru: 'Программа завершилась с кодом {{code}}.',
   },
   profileFailed: { en: 'Profiling failed.', ru: 'Профилирование не удалось.' },
+  profileUnread: {
+    en: 'The recording could not be read: {{reason}}. It is kept as {{recording}}.',
+    ru: 'Не удалось прочитать запись: {{reason}}. Она сохранена как {{recording}}.',
+  },
   profileTimedOut: {
     en: 'Profiling took too long and was stopped.',
     ru: 'Профилирование шло слишком долго и остановлено.',

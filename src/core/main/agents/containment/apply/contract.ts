@@ -4,7 +4,7 @@ import type { CaptureOptions, WorkspaceSnapshot } from '../snapshot/contract.ts'
 import type { ApplyPublication } from './publication.ts';
 
 /** The content that a target is expected to have; null where there may be no file. */
-export type ApplyImage = Pick<AgentFileImage, 'digest' | 'executable'> | null;
+export type ApplyImage = Pick<AgentFileImage, 'digest' | 'executable' | 'link'> | null;
 
 /** The directory that holds a target, as decimal texts. */
 export interface ParentReceipt {

@@ -15,7 +15,7 @@ import {
   type ParentReceipt,
   refuseConflict,
 } from './contract.ts';
-import { publish } from './publish.ts';
+import { publish, publishLink } from './publish.ts';
 import {
   isSameParent,
   isStillObserved,
@@ -30,8 +30,8 @@ import {
 
 type NewOperation = Omit<ApplyOperation, 'index'>;
 
-const imageOf = (image: AgentFileImage | null): ApplyImage =>
-  image && { digest: image.digest, executable: image.executable };
+export const imageOf = (image: AgentFileImage | null): ApplyImage =>
+  image && { digest: image.digest, executable: image.executable, ...(image.link && { link: true }) };
 
 /** The folders that a path is in, the nearest first. */
 export function* foldersOf(name: string): Generator<string> {
@@ -74,7 +74,8 @@ export function applyOperations({ entries }: Pick<AgentChangeSet, 'entries'>): r
 
 /** The permissions and owner of a file, to be kept. */
 export function ownershipOf({ status }: ObservedTarget): FileOwnership | undefined {
-  if (!status) return undefined;
+  // A link's own say nothing of who may read what takes its place.
+  if (!status?.isFile()) return undefined;
   return { mode: Number(status.mode) & PERMISSION_BITS, uid: Number(status.uid), gid: Number(status.gid) };
 }
 
@@ -123,7 +124,8 @@ export async function runOperation(
   } else {
     const bytes = await capturedImage(snapshot, wanted.digest);
     await beforeMutation?.();
-    await publish(
+    const publishImage = wanted.link ? publishLink : publish;
+    await publishImage(
       target,
       bytes,
       wanted.executable,

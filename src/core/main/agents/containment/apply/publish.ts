@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs';
+import { renameSync, symlinkSync } from 'node:fs';
 import { type FileHandle, open, unlink } from 'node:fs/promises';
 import path from 'node:path';
 import { publishNoClobber } from '../../../filesystem/durable/publication.ts';
@@ -35,6 +35,29 @@ export async function publish(
     else renameSync(file, target);
   } catch (error) {
     await unlink(file).catch(() => {});
+    if (error instanceof WorkspaceApplyError) throw error;
+    refuseConflict(`${path.basename(target)} changed under the apply: ${(error as Error).message}`);
+  }
+}
+
+/** The same for a symbolic link, whose bytes are where it leads. */
+export async function publishLink(
+  target: string,
+  bytes: Uint8Array,
+  _executable: boolean,
+  exclusive: boolean,
+  temporary: string = applyTemporaryName(target),
+  { verify }: PublishOptions = {},
+): Promise<void> {
+  const file = exclusive ? target : path.join(path.dirname(target), temporary);
+  try {
+    if (exclusive) verify?.();
+    symlinkSync(Buffer.from(bytes), file);
+    if (exclusive) return;
+    verify?.();
+    renameSync(file, target);
+  } catch (error) {
+    if (!exclusive) await unlink(file).catch(() => {});
     if (error instanceof WorkspaceApplyError) throw error;
     refuseConflict(`${path.basename(target)} changed under the apply: ${(error as Error).message}`);
   }

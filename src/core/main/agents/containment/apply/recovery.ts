@@ -146,7 +146,8 @@ export async function sweepApplyTemporaries(originRoot: string, journal: ApplyJo
     if (!isTrusted || target === null) continue;
     for (const file of temporariesOf(operation, target)) {
       const status = statusOf(file);
-      if (!status?.isFile()) continue;
+      const mayBeLink = operation.before?.link === true || operation.after?.link === true;
+      if (!status?.isFile() && !(mayBeLink && status?.isSymbolicLink())) continue;
       // A new file gets its name as a second one, and a moment later loses the first.
       const published = statusOf(target);
       const isPublished = status.nlink === 2n && published !== undefined && isSameObject(status, published);

@@ -1,6 +1,6 @@
 /** What stands at the places of the project that an apply changes. */
 import { type BigIntStats, lstatSync, readdirSync, rmdirSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readlink } from 'node:fs/promises';
 import path from 'node:path';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
 import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
@@ -42,6 +42,10 @@ export async function originTarget(
   return path.join(parent, components.at(-1)!);
 }
 
+export async function linkImage(target: Uint8Array): Promise<NonNullable<ApplyImage>> {
+  return { digest: await digestOf(target), executable: false, link: true };
+}
+
 export async function observeTarget(file: string): Promise<ObservedTarget> {
   let status: BigIntStats | undefined;
   try {
@@ -50,7 +54,12 @@ export async function observeTarget(file: string): Promise<ObservedTarget> {
     return { image: 'other', identity: null, status: undefined };
   }
   if (!status) return { image: null, identity: null, status };
-  const other = { image: 'other', identity: fileIdentity(status), status } as const;
+  const identity = fileIdentity(status);
+  if (status.isSymbolicLink()) {
+    const target = await readlink(file, 'buffer').catch(() => null);
+    return { image: target === null ? 'other' : await linkImage(target), identity, status };
+  }
+  const other = { image: 'other', identity, status } as const;
   if (!status.isFile() || status.nlink !== 1n) return other;
   const read = await readRegularNoFollow(file, SNAPSHOT_LIMITS.fileBytes).catch(() => 'changed' as const);
   if (typeof read === 'string') return other;
@@ -76,12 +85,14 @@ export async function presentImage(
     const status = statusOf(place);
     if (!status) return null;
     if (status.isDirectory()) continue;
-    return status.isFile() && changing.has(components.slice(0, count).join('/')) ? null : 'other';
+    return !isOther(status) && changing.has(components.slice(0, count).join('/')) ? null : 'other';
   }
   const target = path.join(place, components.at(-1)!);
   const { image, status } = await observeTarget(target);
   return status?.isDirectory() && hasOnly(target, name, changing) ? null : image;
 }
+
+const isOther = (status: BigIntStats): boolean => !status.isFile() && !status.isSymbolicLink();
 
 function hasOnly(folder: string, name: string, files: ReadonlySet<string>): boolean {
   try {
@@ -104,7 +115,8 @@ export function removeFileless(folder: string): void {
 export function matchesImage(observed: ObservedImage, expected: ApplyImage): boolean {
   if (observed === 'other') return false;
   if (observed === null || expected === null) return observed === expected;
-  return observed.digest === expected.digest && observed.executable === expected.executable;
+  const { digest, executable, link } = expected;
+  return observed.digest === digest && observed.executable === executable && observed.link === link;
 }
 
 /** Whether nothing happened to a target since it was observed. Ask in the same turn in which it is replaced. */

@@ -1,6 +1,7 @@
 /** One look at all that an attempt may read of a project. It refuses whatever changes under it. */
 import { hash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
+import { readlink } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
 import { matchesAnyPattern } from '#contracts/shared/ai-tasks/changes/patterns.ts';
@@ -21,7 +22,7 @@ import {
   withOwnExcludes,
 } from './origin-listing.ts';
 import type { SnapshotGit } from './snapshot-git.ts';
-import { digestOf, fileIdentity, isExecutable, readRegularNoFollow } from './regular-file.ts';
+import { digestOf, fileIdentity, isExecutable, readRegularNoFollow, type RegularFileOutcome } from './regular-file.ts';
 import { checkSnapshotCancellation, refuseSnapshot } from './snapshot-errors.ts';
 import { SnapshotIo } from './snapshot-io.ts';
 
@@ -39,6 +40,7 @@ export interface CapturePass {
 }
 
 const REGULAR_MODES = new Set(['100644', '100755']);
+const LINK_MODE = '120000';
 /** Looks at files that keep the loop for about a millisecond. */
 const LOOKS_PER_TURN = 100;
 
@@ -47,6 +49,7 @@ interface AdmittedFile {
   /** Its absolute path. */
   readonly file: string;
   readonly size: number;
+  readonly link?: true;
 }
 
 export interface OriginSurvey {
@@ -60,7 +63,7 @@ export interface OriginSurvey {
 
 /** The admitted files without their content, once the project and their sizes allow a capture. */
 export async function surveyOrigin(options: CaptureOptions, limits: CaptureLimits): Promise<OriginSurvey> {
-  const { originRoot: root, baseCommit, readScope, changePolicy, signal } = options;
+  const { originRoot: root, baseCommit, readScope, changePolicy, hasLinks = false, signal } = options;
   const plainGit = snapshotGitWithSignal(options.git, signal);
   const [form, git] = await Promise.all([originForm(plainGit, root), withOwnExcludes(plainGit, root)]);
   const listing = await listOrigin(git, root, form, baseCommit);
@@ -68,17 +71,18 @@ export async function surveyOrigin(options: CaptureOptions, limits: CaptureLimit
   await assertBaseObjectsPresent(git, root, baseCommit, readScope);
   const files: AdmittedFile[] = [];
   let bytes = 0;
-  await forEachPiece(admittedPaths(listing, readScope), signal, (name) => {
+  await forEachPiece(admittedPaths(listing, readScope, hasLinks), signal, (name) => {
     const file = originFileWithoutLinkedParents(root, name);
     const status = lstatSync(file, { throwIfNoEntry: false });
     if (!status) refuseRace('a file disappeared during capture');
     // A link, or something that is no file at all, never reaches an agent.
-    if (!status.isFile()) return;
+    const isLink = hasLinks && status.isSymbolicLink();
+    if (!status.isFile() && !isLink) return;
     const { size } = status;
     bytes += size;
     if (size > limits.fileBytes) refuseLimit(`a file of more than ${limits.fileBytes} bytes, ${name}`);
     if (bytes > limits.totalBytes) refuseLimit(`more than ${limits.totalBytes} bytes`);
-    files.push({ path: name, file, size });
+    files.push({ path: name, file, size, ...(isLink && { link: true }) });
     if (files.length > limits.entries) refuseLimit(`more than ${limits.entries} files`);
   });
   return { git, form, listing, files, bytes };
@@ -96,16 +100,18 @@ export async function capturePass(
   const io = new SnapshotIo(limits.fileBytes, signal);
   const entries: ManifestEntry[] = [];
   const identities: (readonly [string, string])[] = [];
-  await io.each(files, ({ path: name, file, size }) =>
+  await io.each(files, ({ path: name, file, size, link }) =>
     io.withBytes(size, async () => {
-      const read = await readRegularNoFollow(file, limits.fileBytes, size, signal).catch((error: unknown) => {
+      const reading = link ? readLink(file) : readRegularNoFollow(file, limits.fileBytes, size, signal);
+      const read = await reading.catch((error: unknown) => {
         if (isNotFound(error)) refuseRace('a file disappeared during capture');
         throw error;
       });
       if (typeof read === 'string') return refuseRace('a file changed during capture');
       const { bytes, stat, identity } = read;
       const digest = await digestOf(bytes);
-      const entry = Object.freeze({ path: name, digest, size, executable: isExecutableEntry(listing, name, stat) });
+      const executable = !link && isExecutableEntry(listing, name, stat);
+      const entry = Object.freeze({ path: name, digest, size: bytes.length, executable, ...(link && { link }) });
       entries.push(entry);
       identities.push([file, identity]);
       await keep({ ...entry, bytes, inode: `${stat.dev}:${stat.ino}` });
@@ -120,6 +126,12 @@ export async function capturePass(
   if (ignorePolicyDigest(git, form.gitDir) !== ignorePolicy) refuseRace('the ignored names changed during capture');
   entries.sort((left, right) => (left.path < right.path ? -1 : 1));
   return { manifest: manifestOf(form, listing, ignorePolicy, entries), excludes: excludesText(git, form.gitDir) };
+}
+
+async function readLink(file: string): Promise<RegularFileOutcome> {
+  const stat = lstatSync(file, { bigint: true });
+  if (!stat.isSymbolicLink()) return 'changed';
+  return { bytes: await readlink(file, 'buffer'), identity: fileIdentity(stat), stat };
 }
 
 /** Calls for each value, and lets the host do other things in between. */
@@ -144,11 +156,12 @@ function refuseLimit(what: string): never {
   refuseSnapshot('limit-exceeded', `the admitted files pass a limit of the snapshot: ${what}`);
 }
 
-/** Links, submodules, repositories within the project and names that not every system can have stay out. */
-function admittedPaths(listing: OriginListing, readScope: readonly string[]): string[] {
+/** Submodules, repositories within the project and names that not every system can have stay out. */
+function admittedPaths(listing: OriginListing, readScope: readonly string[], hasLinks: boolean): string[] {
   const names = [...listing.untracked];
   for (const [name, mode] of listing.tracked) {
-    if (REGULAR_MODES.has(mode) && !listing.deleted.has(name)) names.push(name);
+    const isAdmitted = REGULAR_MODES.has(mode) || (hasLinks && mode === LINK_MODE);
+    if (isAdmitted && !listing.deleted.has(name)) names.push(name);
   }
   return names.filter(
     (name) => portablePathIssue(name) === null && matchesAnyPattern(readScope, name) && !isDamaged(name),
@@ -189,6 +202,6 @@ function manifestOf(
   });
 }
 
-function entryText({ path, digest, executable }: ManifestEntry): string {
-  return `${digest} ${executable ? 'x' : '-'} ${path}\0`;
+function entryText({ path, digest, executable, link }: ManifestEntry): string {
+  return `${digest} ${link ? 'l' : executable ? 'x' : '-'} ${path}\0`;
 }

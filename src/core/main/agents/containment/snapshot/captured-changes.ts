@@ -25,7 +25,7 @@ export async function capturedChanges(
     () =>
       capturePass(capture, limits, async (file) => {
         const old = before.get(file.path);
-        if (old?.digest === file.digest && old.executable === file.executable) return;
+        if (old?.digest === file.digest && old.executable === file.executable && old.link === file.link) return;
         changed.push(changedFile(file, file.bytes));
         await blobs.store(file.digest, file.bytes);
       }),

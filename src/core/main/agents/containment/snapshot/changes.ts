@@ -17,8 +17,7 @@ export interface ChangedFile extends ManifestEntry {
 }
 
 export function changedFile(entry: ManifestEntry, bytes: Uint8Array): ChangedFile {
-  const { path: name, digest, size, executable } = entry;
-  return { path: name, digest, size, executable, isText: isUtf8(bytes) };
+  return { path: entry.path, ...imageOf(entry), isText: entry.link !== true && isUtf8(bytes) };
 }
 
 /**
@@ -79,10 +78,10 @@ export function composeChanges(
   return changes.sort((left, right) => (left.path < right.path ? -1 : 1));
 }
 
-const contentKey = ({ digest, executable }: ManifestEntry): string => `${digest} ${executable}`;
+const contentKey = ({ digest, executable, link }: ManifestEntry): string => `${digest} ${executable} ${link}`;
 
-function imageOf({ digest, size, executable }: AgentFileImage): AgentFileImage {
-  return { digest, size, executable };
+function imageOf({ digest, size, executable, link }: AgentFileImage): AgentFileImage {
+  return { digest, size, executable, ...(link && { link }) };
 }
 
 /** A change set over these entries, with its digest. */

@@ -76,6 +76,8 @@ export interface CaptureOptions {
   readonly readScope: readonly string[];
   readonly changePolicy: AgentChangePolicy | null;
   readonly git: SnapshotGit;
+  /** Also symbolic links, as where they lead. Never for a copy: none may reach an agent there. */
+  readonly hasLinks?: boolean;
   readonly limits?: CaptureLimits;
   readonly signal?: AbortSignal;
 }

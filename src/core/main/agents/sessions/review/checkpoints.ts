@@ -133,6 +133,8 @@ export class SessionCheckpoints {
     const { originRoot, snapshot, changeSet, journalFile } = input;
     current();
     for (const { path, before } of changeSet.entries) {
+      // The Timeline has files alone.
+      if (before?.link) continue;
       const bytes = before && (await capturedImage(snapshot, before.digest));
       current();
       const image = bytes ? ({ kind: 'bytes', executable: before.executable, bytes } as const) : ABSENT;

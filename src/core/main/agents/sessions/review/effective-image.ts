@@ -1,5 +1,6 @@
 import type { AgentChange } from '#contracts/shared/ai-tasks/changes/change-set.ts';
 import type { AgentReviewFile, AgentReviewGroup, ReviewFileImage } from '#contracts/shared/ai-tasks/ledger/reviews.ts';
+import { matchesImage } from '../../containment/apply/targets.ts';
 import { capturedImage } from '../../containment/snapshot/captured-image.ts';
 import { digestOf } from '../../containment/snapshot/regular-file.ts';
 import { checkContent, type ContentCurrency } from '../../content/currency.ts';
@@ -18,7 +19,7 @@ export interface EffectiveImage {
 
 export function sameImage(left: ReviewFileImage | null, right: ReviewFileImage | null): boolean {
   if (left === null || right === null) return left === right;
-  return left.digest === right.digest && left.size === right.size && left.executable === right.executable;
+  return left.size === right.size && matchesImage(left, right);
 }
 
 /** What the agent proposes: the person may have decided on parts of it in the file's own editor. */

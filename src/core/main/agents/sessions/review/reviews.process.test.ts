@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { renameSync, rmdirSync } from 'node:fs';
+import { renameSync, rmdirSync, symlinkSync } from 'node:fs';
 import { ledgerContent, ledgerReview } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { TestReviews } from './testing.ts';
 
@@ -37,7 +37,24 @@ test('hunks and whole turns are taken back to the last byte, and the Timeline ke
     rmdirSync(reviews.file('new'));
     renameSync(reviews.file('made'), reviews.file('new'));
   });
+  expect(reviews.links()).toEqual({});
   const fourth = reviews.tree();
+  const linked = await reviews.turn(() => {
+    reviews.remove('a.txt');
+    symlinkSync('../outside', reviews.file('a.txt'));
+    symlinkSync('run.sh', reviews.file('run'));
+  });
+  expect(linked!.files.map(({ path }) => path)).toEqual(['a.txt', 'run']);
+  const relinked = await reviews.turn(() => {
+    reviews.remove('run');
+    reviews.write('run/one', '1\n');
+    reviews.remove('a.txt');
+    reviews.write('a.txt', text);
+  });
+  await reviews.restore(relinked!);
+  expect(reviews.links()).toEqual({ 'a.txt': '../outside', run: 'run.sh' });
+  await reviews.restore(linked!);
+  expect([reviews.tree(), reviews.links()]).toEqual([fourth, {}]);
   const changed = text
     .replace('line 1\r', 'LINE 1\r')
     .replace('line 5\r', 'LINE 5\r')
@@ -67,7 +84,7 @@ test('hunks and whole turns are taken back to the last byte, and the Timeline ke
   expect(reviews.tree()).toEqual(second);
   await reviews.restore(turn1!);
   expect(reviews.tree()).toEqual(first);
-  expect(reviews.groups().map(({ status }) => status)).toEqual(Array(4).fill('restored'));
+  expect(reviews.groups().map(({ status }) => status)).toEqual(Array(6).fill('restored'));
   expect(reviews.journals()).toEqual([]);
   const [undone] = await reviews.history.list(reviews.file('new/name.ts'));
   expect(await reviews.history.read(reviews.file('new/name.ts'), undone!.id)).toBe('old\n');

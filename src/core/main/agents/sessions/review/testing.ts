@@ -1,5 +1,5 @@
 /** For tests: reviews and workstreams over a real project, with real leases, ledger, content and history. */
-import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import type { AgentSessionReviewOperation } from '#contracts/plugin-api/agents/session-operations.ts';
 import type { AgentReviewGroup } from '#contracts/shared/ai-tasks/ledger/reviews.ts';
@@ -137,6 +137,14 @@ export class TestReviews {
         return [name, readFileSync(file).toString('latin1') + mode];
       }),
     );
+  }
+
+  /** Every symbolic link with where it leads. */
+  links(): Readonly<Record<string, string>> {
+    const { root } = this.leases.origin;
+    const names = readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((name) => !name.startsWith('.git'));
+    const links = names.filter((name) => lstatSync(path.join(root, name)).isSymbolicLink());
+    return Object.fromEntries(links.sort().map((name) => [name, readlinkSync(path.join(root, name))]));
   }
 
   journals(): readonly string[] {

@@ -147,15 +147,15 @@ export class SessionTurnChanges {
       current();
       const { limits } = reservation;
       const admission = { ...capture, limits, storeRoot: generationsRoot, attemptId: identity.attemptId };
-      const snapshot = await snapshotCaptureFor({ ...admission, now: () => this.#now() });
+      const copy = await snapshotCaptureFor({ ...admission, hasLinks: false, now: () => this.#now() });
       try {
-        current();
+        const snapshot = await captureSnapshotRevision(copy, capture, current);
         const ignored = await ignoredPaths(capture);
         await this.#ports.registerBaseline(identity, describeSnapshot(snapshot));
         current();
         this.#pending.set(key, { workspace, snapshot, ignored });
       } catch (error) {
-        await discardSnapshot(generationsRoot, snapshot);
+        await discardSnapshot(generationsRoot, copy);
         throw error;
       }
       return null;

@@ -1,7 +1,7 @@
 /** What a workspace is at the moment, as far as reviews need to know it. */
 import path from 'node:path';
 import type { AgentChange, AgentFileImage } from '#contracts/shared/ai-tasks/changes/change-set.ts';
-import type { ApplyImage } from '../../containment/apply/contract.ts';
+import { imageOf } from '../../containment/apply/operations.ts';
 import { matchesImage, type ObservedImage, presentImage } from '../../containment/apply/targets.ts';
 import type { CaptureOptions } from '../../containment/snapshot/contract.ts';
 import { isCommitId, nulRecords, snapshotGitWithSignal } from '../../containment/snapshot/git-text.ts';
@@ -19,7 +19,8 @@ export async function presentCapture(
   const git = snapshotGitWithSignal(capture.git, signal);
   const found = await headOf(git, capture.originRoot);
   signal?.throwIfAborted();
-  return { ...capture, baseCommit: isCommitId(found) ? found : capture.baseCommit, ...(signal && { signal }) };
+  const baseCommit = isCommitId(found) ? found : capture.baseCommit;
+  return { ...capture, baseCommit, hasLinks: true, ...(signal && { signal }) };
 }
 
 /** Files and folders that Git ignores; folders end with "/". */
@@ -54,8 +55,7 @@ export async function isMadeByTurn(
 const isFile = (observed: ObservedImage): boolean => observed !== null && observed !== 'other';
 
 export function isPresent(observed: ObservedImage, image: AgentFileImage | null): boolean {
-  const expected: ApplyImage = image && { digest: image.digest, executable: image.executable };
-  return matchesImage(observed, expected);
+  return matchesImage(observed, imageOf(image));
 }
 
 export function filePathIn(root: string, name: string): string {

@@ -1,4 +1,8 @@
-import type { ProfileRefusal, ProfileRunOutcome } from '#contracts/shared/developer/profiling/answers.ts';
+import type {
+  ProfileRefusal,
+  ProfileRunOutcome,
+  UnreadRecording,
+} from '#contracts/shared/developer/profiling/answers.ts';
 import type { ProfilerId } from '#contracts/shared/developer/profiling/plans.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
@@ -50,6 +54,7 @@ export interface ProfileRunDiagnostics {
   readonly outcome: ProfileRunOutcome;
   readonly exitCode: number | null;
   readonly cleanupFailed: boolean;
+  readonly unread?: UnreadRecording;
 }
 
 export interface ProfileRunSummary {

@@ -10,6 +10,8 @@ export const MAX_PROFILE_ARTIFACT_BYTES = 2 * 1024 * 1024 * 1024;
 export const PROFILE_RUN_TIMEOUT_MS = 30 * 60_000;
 /** Nobody watches a run on a snapshot. */
 export const SNAPSHOT_PROFILE_TIMEOUT_MS = 20_000;
+/** Of what a tool says when it can't read a recording: its last lines. */
+export const MAX_FAILURE_CHARS = 500;
 /** Stopping a recording merges and writes it. */
 export const RECORDER_TIMEOUTS_MS = { start: 10_000, stop: 30_000, cancel: 10_000 } as const;
 

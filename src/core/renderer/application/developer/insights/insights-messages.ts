@@ -44,8 +44,9 @@ export function profileArtifactActionFailureMessage(
 }
 
 /** For a run that left no profile to show. */
-export function profileRunFailureMessage({ outcome, failureCode, exitCode }: ProfileRunResult): string {
+export function profileRunFailureMessage({ outcome, failureCode, exitCode, unread }: ProfileRunResult): string {
   if (failureCode === 'profile_plan_stale') return t('insights.profilePlanStale');
+  if (unread) return t('insights.profileUnread', { ...unread });
   const key = OUTCOMES[outcome];
   if (key) return t(key);
   return exitCode ? t('insights.profileExited', { code: exitCode }) : t('insights.profileFailed');

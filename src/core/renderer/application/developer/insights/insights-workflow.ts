@@ -40,17 +40,8 @@ function profilingPorts(host: InsightsHost): ProfilingPorts {
     async start(workspaceRoot, { profiler }, target, runToken) {
       const answer = await host.devProfileRun({ workspaceRoot, presetId: profiler, target, runToken });
       if (answer.ok) {
-        const { runId, presetId, outcome, exitCode, artifactPath, artifactBytes, cleanupFailed } = answer;
-        return {
-          runId,
-          profiler: presetId,
-          outcome,
-          failureCode: null,
-          exitCode,
-          artifactPath,
-          artifactBytes,
-          cleanupFailed,
-        };
+        const { ok: _, presetId, ...result } = answer;
+        return { ...result, profiler: presetId, failureCode: null };
       }
       const { failureCode, reason } = answer;
       if (failureCode === 'profile_cancelled') return unstartedRun(profiler, failureCode, 'cancelled');

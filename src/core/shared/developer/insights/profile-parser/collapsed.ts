@@ -55,25 +55,66 @@ function perfSymbol(line: string): string | undefined {
   return moduleAt > 0 ? frame.slice(0, moduleAt).trimEnd() : beforeParenthesis(frame)?.head;
 }
 
-/** Turns the records of `perf script`, which list the leaf first, into folded stacks. */
-export function perfCollapsed(text: string): string {
-  const folded: string[] = [];
-  let stack: string[] = [];
-  const endRecord = (): void => {
-    if (stack.length > 0) folded.push(`${stack.reverse().join(';')} 1`);
-    profileLimit(folded.length <= LIMITS.samples, 'perf sample limit');
-    stack = [];
-  };
-  for (const line of text.split('\n')) {
-    if (line.startsWith('#')) continue;
-    const symbol = perfSymbol(line);
+const MAX_KNOWN_LINES = 50_000;
+
+/** Counts the stacks of `perf script`, which lists the leaf first. Its text, often hundreds of megabytes, comes in pieces. */
+export class PerfStacks {
+  readonly #counts = new Map<string, number>();
+  /** The same few lines come again and again. */
+  readonly #symbols = new Map<string, string>();
+  #stack: string[] = [];
+  #chars = 0;
+  #rest = '';
+
+  add(text: string): void {
+    const lines = (this.#rest + text).split('\n');
+    this.#rest = lines.pop() ?? '';
+    for (const line of lines) this.#read(line);
+  }
+
+  /** One line for each stack, in the order of their first appearance. */
+  folded(): string {
+    this.#read(this.#rest);
+    this.#rest = '';
+    this.#endRecord();
+    return Array.from(this.#counts, ([stack, count]) => `${stack} ${count}`).join('\n');
+  }
+
+  #symbolOf(line: string): string | undefined {
+    const known = this.#symbols.get(line);
+    if (known !== undefined) return known;
+    const symbol = perfSymbol(line)?.replaceAll(';', ':');
+    if (this.#symbols.size >= MAX_KNOWN_LINES) this.#symbols.clear();
+    if (symbol !== undefined) this.#symbols.set(line, symbol);
+    return symbol;
+  }
+
+  #read(line: string): void {
+    if (line.startsWith('#')) return;
+    const symbol = this.#symbolOf(line);
     if (symbol === undefined) {
       profileLimit(line.trim() === '' || (/^\S/.test(line) && /\d:\s/.test(line)), 'invalid perf-script record');
-      endRecord();
+      this.#endRecord();
     } else {
-      stack.push(symbol.replaceAll(';', ':'));
+      this.#chars += symbol.length + 1;
+      profileLimit(this.#chars <= LIMITS.bytes, 'perf stacks');
+      this.#stack.push(symbol);
     }
   }
-  endRecord();
-  return folded.join('\n');
+
+  #endRecord(): void {
+    if (this.#stack.length === 0) return;
+    const stack = this.#stack.reverse().join(';');
+    this.#stack = [];
+    const count = this.#counts.get(stack) ?? 0;
+    if (count > 0) this.#chars -= stack.length + 1;
+    this.#counts.set(stack, count + 1);
+    profileLimit(this.#counts.size <= LIMITS.samples, 'perf sample limit');
+  }
+}
+
+export function perfCollapsed(text: string): string {
+  const stacks = new PerfStacks();
+  stacks.add(text);
+  return stacks.folded();
 }

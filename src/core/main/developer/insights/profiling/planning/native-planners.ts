@@ -13,7 +13,7 @@ import {
   unavailable,
 } from './plan-parts.ts';
 
-/** At perf's own rate a few seconds would print more than a conversion may. */
+/** Enough to tell functions apart. What perf records at its own rate takes it long to print. */
 const PERF_SAMPLES_PER_SECOND = '499';
 /** Without offsets, which would split one function into many frames. */
 const PERF_FIELDS = 'comm,pid,time,event,ip,sym,dso';

@@ -43,7 +43,7 @@ export const ARTIFACT_EXTENSION: Readonly<Record<ProfilerId, string>> = {
   'dotnet-trace': '.speedscope.json',
   'java-jfr': '.jfr',
   'async-profiler': '.collapsed',
-  perf: '.perf-script',
+  perf: '.perf.folded',
   etw: '.etl',
 };
 

@@ -1,10 +1,10 @@
 import type { ProfilePlan } from '#contracts/shared/developer/profiling/plans.ts';
+import { PerfStacks } from '#core/shared/developer/insights/profile-parser/collapsed.ts';
 import { atomicWriteTextFile } from '../../../../filesystem/durable/atomic-write.ts';
 import { isSameFsPath } from '../../../../platform/paths/comparable-path.ts';
 import type { ExecutionOptions, ExecutionResult } from '../../../../platform/process/execution.ts';
-import { PROCESS_EXEC_MAX_BUFFER_BYTES } from '../../../../platform/process/limits.ts';
 import type { ExecuteProcess } from '../../../../platform/process/process-execution.ts';
-import { RECORDER_TIMEOUTS_MS } from '../limits.ts';
+import { MAX_FAILURE_CHARS, RECORDER_TIMEOUTS_MS } from '../limits.ts';
 
 export interface PlanExecutionOptions extends Pick<ExecutionOptions, 'env'> {
   readonly cwd: string;
@@ -20,6 +20,17 @@ export class ProfileRecordingCleanupError extends Error {
     super('Profile recording cleanup failed', { cause });
     this.name = 'ProfileRecordingCleanupError';
     this.launchResult = launchResult;
+  }
+}
+
+/** The recording is whole, but could not be read. */
+export class ProfileConversionError extends Error {
+  readonly result: ExecutionResult;
+
+  constructor(reason: string, result: ExecutionResult) {
+    super(reason.slice(-MAX_FAILURE_CHARS));
+    this.name = 'ProfileConversionError';
+    this.result = result;
   }
 }
 
@@ -79,6 +90,7 @@ export async function executeProfilePlan(
   return result;
 }
 
+/** Folds what perf prints of a recording, and writes the stacks as the artifact. */
 async function convert(
   { command, args }: NonNullable<ProfilePlan['postprocess']>,
   exec: ExecuteProcess,
@@ -88,13 +100,29 @@ async function convert(
   const { signal } = options;
   signal.throwIfAborted();
   authorizeOutput();
-  const converted = await exec(command, args, options);
+  const stacks = new PerfStacks();
+  const decoder = new TextDecoder();
+  let failure: unknown;
+  const onStdout = (chunk: Uint8Array): void => {
+    if (failure !== undefined) return;
+    try {
+      stacks.add(decoder.decode(chunk, { stream: true }));
+    } catch (error) {
+      failure = error;
+    }
+  };
+  const converted = await exec(command, args, { ...options, onStdout });
   signal.throwIfAborted();
-  if (converted.code !== 0) return converted;
-  if (Buffer.byteLength(converted.stdout) > PROCESS_EXEC_MAX_BUFFER_BYTES) {
-    throw new Error('Profile conversion exceeded output limit');
+  if (converted.code !== 0)
+    throw new ProfileConversionError(converted.stderr.trim() || `exit code ${converted.code}`, converted);
+  let folded: string;
+  try {
+    if (failure !== undefined) throw failure;
+    folded = stacks.folded();
+  } catch (error) {
+    throw new ProfileConversionError((error as Error).message, converted);
   }
-  await atomicWriteTextFile(authorizeOutput(), converted.stdout, {
+  await atomicWriteTextFile(authorizeOutput(), folded, {
     authorize(target) {
       const entry = authorizeOutput();
       // The write follows a link at its target, which the program could have left there.

@@ -34,6 +34,8 @@ function ownerOf(ports: Partial<ProfileRunOwnerPorts> = {}) {
   return { root, owner, run, at: (name: string): string => join(root, name) };
 }
 
+/** As perf prints one sample: more than fifty bytes for each line. */
+const RECORD = `program 12 1.5: cpu-clock:${' '.repeat(30)}\n\t 1 main (/${'module/'.repeat(7)})`;
 const converting = (script: string) => ({ postprocess: { command: '/bin/sh', args: ['-c', script] } });
 
 test.for<[string, Partial<ProfilePlan>, string, string[]]>([
@@ -44,8 +46,8 @@ test.for<[string, Partial<ProfilePlan>, string, string[]]>([
   ['ln -s /etc/passwd out/a', {}, 'artifact-invalid', []],
   ['echo x > out/a; exit 3', {}, 'failed', ['a']],
   ['true', { command: '/nowhere' }, 'tool-missing', []],
-  ['echo x > out/raw', { intermediatePaths: ['out/raw'], ...converting('cat out/raw') }, 'completed', ['a']],
-  ['true', converting('echo half; exit 1'), 'failed', []],
+  [`echo '${RECORD}' > out/raw`, { intermediatePaths: ['out/raw'], ...converting('cat out/raw') }, 'completed', ['a']],
+  ['true', { intermediatePaths: ['out/raw'], ...converting('echo half; exit 1') }, 'failed', []],
 ])('after "%s" and an earlier run', async ([script, rest, outcome, left]) => {
   const { owner, run, at } = ownerOf();
   await run('echo earlier > out/a');
@@ -55,11 +57,27 @@ test.for<[string, Partial<ProfilePlan>, string, string[]]>([
   expect(owner.configurationId !== null).toBe(outcome === 'completed');
 });
 
+test('a recording is read however much it prints, and kept where it can not be read', async () => {
+  const { owner, run, at } = ownerOf();
+  const reading = (script: string) =>
+    run('echo recorded > out/raw', { intermediatePaths: ['out/raw'], ...converting(script) });
+  expect((await reading(`yes '${RECORD}' | head -n 800000`)).diagnostics.outcome).toBe('completed');
+  expect(String((await owner.read())?.bytes)).toBe('main 400000');
+  for (const [script, reason] of [
+    ['echo "no symbols" >&2; exit 1', 'no symbols'],
+    ['echo rubbish', 'Invalid or oversized profile: invalid perf-script record'],
+  ] as const) {
+    const { diagnostics } = await reading(script);
+    expect(diagnostics).toMatchObject({ outcome: 'failed', unread: { reason, recording: 'out/raw' } });
+    expect(readFileSync(at('out/raw'), 'utf8')).toBe('recorded\n');
+  }
+});
+
 test('a conversion is not written through a link that the program has left', async () => {
   vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
   const { run, at } = ownerOf();
   writeFileSync(at('mine'), 'mine');
-  expect(await run('ln -s ../mine out/a', converting('echo x'))).toMatchObject({ artifactPath: null });
+  expect(await run('ln -s ../mine out/a', converting(`echo '${RECORD}'`))).toMatchObject({ artifactPath: null });
   expect(readFileSync(at('mine'), 'utf8')).toBe('mine');
 });
 

@@ -17,7 +17,12 @@ import {
   readProfileArtifact,
   unlinkAuthorizedEntry,
 } from './artifact-entries.ts';
-import { executeProfilePlan, type PlanExecutionOptions, ProfileRecordingCleanupError } from './plan-execution.ts';
+import {
+  executeProfilePlan,
+  type PlanExecutionOptions,
+  ProfileConversionError,
+  ProfileRecordingCleanupError,
+} from './plan-execution.ts';
 import { pinnedPlan } from './prepared-plans.ts';
 
 export type RevalidatePlan = (plan: ProfilePlan, signal: AbortSignal) => boolean | Promise<boolean>;
@@ -179,7 +184,8 @@ export class ProfileRunOwner {
     this.#ports.authorize(cwd);
     await this.#clearOutputs(plan);
     const diagnostics = await this.#execute(plan, { cwd, signal, timeoutMs, ...(env && { env }) });
-    const removed = await Promise.all((plan.intermediatePaths ?? []).map((each) => this.removeArtifact(each)));
+    const leftOver = diagnostics.unread ? [] : (plan.intermediatePaths ?? []);
+    const removed = await Promise.all(leftOver.map((each) => this.removeArtifact(each)));
     const cleanupFailed = diagnostics.cleanupFailed || removed.includes(false);
     return await this.#settle(runId, plan, { ...diagnostics, cleanupFailed }, revision);
   }
@@ -200,6 +206,11 @@ export class ProfileRunOwner {
       const result = await executeProfilePlan(plan, this.#ports.exec, options, () => this.#entry(plan.outputPath));
       return { outcome: unlessStopped(outcomeOf(result)), exitCode: exitCodeOf(result), cleanupFailed: false };
     } catch (error) {
+      const [recording] = plan.intermediatePaths ?? [];
+      if (error instanceof ProfileConversionError && recording !== undefined && !options.signal.aborted) {
+        const unread = { reason: error.message, recording };
+        return { outcome: 'failed', exitCode: exitCodeOf(error.result), cleanupFailed: false, unread };
+      }
       const cleanupFailed = error instanceof ProfileRecordingCleanupError;
       if (cleanupFailed || !options.signal.aborted) console.warn('[profiling] a run failed:', error);
       const exitCode = cleanupFailed ? exitCodeOf(error.launchResult) : null;
@@ -236,6 +247,7 @@ export class ProfileRunOwner {
           outcome: ran.outcome === 'completed' ? found.failure : ran.outcome,
           exitCode: ran.exitCode,
           cleanupFailed: ran.cleanupFailed || found.isLeftOver === true,
+          ...(ran.unread && { unread: ran.unread }),
         };
     const id = createHash('sha256').update(JSON.stringify(plan)).digest('hex');
     this.#evidence = { artifact, configuration: diagnostics.outcome === 'completed' ? { id, plan, revision } : null };
