@@ -107,7 +107,7 @@ export class Comparisons {
   filesChanged(hasChanged: (path: string) => boolean): void {
     for (const { sides, refresh } of this.#inSight.values()) {
       const changed = sides.filter(({ filePath }) => filePath !== undefined && hasChanged(filePath));
-      if (changed.length > 0) void Promise.all(changed.map((side) => side.reload?.())).then(refresh);
+      if (changed.length > 0) void Promise.all(changed.map(async (side) => side.reload?.())).then(refresh);
     }
   }
 

@@ -210,7 +210,7 @@ test('the listed tests are those on disk, of which only the changed ones are rea
     ['abd', changes([], true), 2, ['a2', 'b1', 'd1']],
     ['ab', changes(['/p/d.test.js']), 0, ['a2', 'b1']],
   ] as const) {
-    world.names = [...names];
+    world.names = names.split('');
     devTestSource.mockClear();
     workflow.filesChanged(change);
     await clock.advance(DISCOVERY_DELAY_MS);
