@@ -41,6 +41,8 @@ export interface HostServiceEffectLimits {
   readonly bytesPerApplication: number;
   readonly recordsPerInstallation: number;
   readonly bytesPerInstallation: number;
+  /** Of a record with its answer. Of a longer answer only its status is kept. */
+  readonly bytesPerRecord: number;
   readonly retentionMs: number;
 }
 
@@ -50,7 +52,8 @@ export const HOST_SERVICE_EFFECT_LIMITS: HostServiceEffectLimits = Object.freeze
   bytesPerApplication: 1024 * 1024,
   recordsPerInstallation: 128,
   bytesPerInstallation: 256 * 1024,
-  /** As long as a plugin may retry and still get the first answer. */
+  bytesPerRecord: 16 * 1024,
+  /** As long as a plugin may retry and still get the first answer, unless newer effects need the room. */
   retentionMs: 7 * 24 * 60 * 60 * 1000,
 });
 

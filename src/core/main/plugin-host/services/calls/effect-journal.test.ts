@@ -142,9 +142,10 @@ test('a journal that can no longer be written still answers, and refuses new eff
   expect(onFailure).toHaveBeenCalledOnce();
 });
 
+const inMemory = { claim: <Row extends object>(row: Row) => ({ ...row, instance: '' }), abandoned: () => [] };
+
 function begunRecord() {
-  const instances = { claim: <Row extends object>(row: Row) => ({ ...row, instance: '' }), abandoned: () => [] };
-  return begun(new PluginHostServiceEffectJournal({ instances }));
+  return begun(new PluginHostServiceEffectJournal({ instances: inMemory }));
 }
 
 test('holds a full journal to its limits', () => {
@@ -155,6 +156,19 @@ test('holds a full journal to its limits', () => {
   expect(() => journal.abandon(record)).toThrow('only a current undispatched');
   expect(() => journal.settle(record, null)).toThrow('no longer current');
   expect(journal.begin(effect({ idempotencyKey: KEYS[1]! })).outcome).toBe('started');
+});
+
+test.each([
+  { writes: 600, answer: 'done', kept: 'done' },
+  { writes: 3, answer: 'x'.repeat(2 * 1024 * 1024), kept: null },
+])('$writes writes leave room for the next, and none is made twice', ({ writes, answer, kept }) => {
+  const journal = new PluginHostServiceEffectJournal({ instances: inMemory });
+  for (let write = 0; write < writes; write += 1) {
+    const subject = effect({ installationId: `plugin-${write % 5}`, idempotencyKey: mintPluginRefHandle() });
+    journal.settle(journal.markDispatched(begun(journal, subject)), { ok: true, status: 201, data: answer });
+    const result = { ok: true, status: 201, data: kept };
+    expect(journal.begin(subject)).toMatchObject({ outcome: 'replay', record: { result } });
+  }
 });
 
 test('a keyed effect runs at most once over retries, crashes and processes', () =>

@@ -1,5 +1,6 @@
 import { freezeTree } from '#contracts/plugin-api/contracts/freeze-tree.ts';
 import { isPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
+import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import type { ApplicationInstances } from '../../../workspace/instances.ts';
 import { HOST_SERVICE_EFFECT_LIMITS, type HostServiceEffectLimits } from '../limits.ts';
 import {
@@ -45,6 +46,27 @@ function without({ instance: _instance, ...record }: HostServiceEffectRecord): H
   return record;
 }
 
+/** Forgets the oldest results until the candidate fits among the counted records. Null when what is left has no end. */
+function forgetOldest(
+  records: HostServiceEffects,
+  candidate: HostServiceEffectRecord,
+  isCounted: (record: HostServiceEffectRecord) => boolean,
+  maxRecords: number,
+  maxBytes: number,
+): HostServiceEffects | null {
+  const counted = records.filter(isCounted);
+  let bytes = storedEffectBytes([...counted, candidate]);
+  const results = counted.filter(({ state }) => state === 'settled').toSorted((a, b) => a.updatedAt - b.updatedAt);
+  const forgotten = new Set<HostServiceEffectRecord>();
+  while (counted.length + 1 - forgotten.size > maxRecords || bytes > maxBytes) {
+    const oldest = results[forgotten.size];
+    if (!oldest) return null;
+    forgotten.add(oldest);
+    bytes -= storedEffectBytes([oldest]);
+  }
+  return records.filter((record) => !forgotten.has(record));
+}
+
 /**
  * What host services have changed outside the application, so that a retry with the same key never changes it twice.
  * A dispatcher begins an effect, marks it dispatched before its first possible write, and settles it with the answer.
@@ -85,8 +107,9 @@ export class PluginHostServiceEffectJournal {
         start = earlier(records);
         if (start) return records;
         const record = this.#intent(subject, requestDigest);
-        start = this.#fits(records, record) ? { outcome: 'started', record } : { outcome: 'capacity' };
-        return start.outcome === 'started' ? [...records, record] : records;
+        const kept = this.#withRoomFor(record, records);
+        start = kept ? { outcome: 'started', record } : { outcome: 'capacity' };
+        return kept ? [...kept, record] : records;
       });
     } catch (error) {
       // What has ended is still answered when nothing can be written.
@@ -106,7 +129,12 @@ export class PluginHostServiceEffectJournal {
   settle(record: HostServiceEffectRecord, result: unknown): HostServiceEffectRecord {
     // As it will be read back.
     const stored = JSON.parse(JSON.stringify(result) ?? 'null') as unknown;
-    return this.#move(record, (current) => ({ ...without(current), state: 'settled', result: stored }));
+    return this.#move(record, (current) => {
+      const settled = { ...without(current), state: 'settled', result: stored } as const;
+      if (storedEffectBytes([settled]) <= this.#limits.bytesPerRecord) return settled;
+      const { ok, status } = membersOf(stored);
+      return { ...settled, result: { ok: ok !== false, status: typeof status === 'number' ? status : 0, data: null } };
+    });
   }
 
   markOutcomeUnknown(record: HostServiceEffectRecord): HostServiceEffectRecord {
@@ -172,16 +200,13 @@ export class PluginHostServiceEffectJournal {
     return Object.freeze(this.#options.instances.claim(record));
   }
 
-  #fits(records: HostServiceEffects, candidate: HostServiceEffectRecord): boolean {
-    const all = [...records, candidate];
-    const own = all.filter(({ installationId }) => installationId === candidate.installationId);
+  /** The records beside which the new one fits, its own installation's old results given up first. */
+  #withRoomFor(candidate: HostServiceEffectRecord, records: HostServiceEffects): HostServiceEffects | null {
     const { recordsPerApplication, bytesPerApplication, recordsPerInstallation, bytesPerInstallation } = this.#limits;
-    return (
-      all.length <= recordsPerApplication &&
-      own.length <= recordsPerInstallation &&
-      storedEffectBytes(all) <= bytesPerApplication &&
-      storedEffectBytes(own) <= bytesPerInstallation
-    );
+    const { installationId } = candidate;
+    const isOwn = (record: HostServiceEffectRecord): boolean => record.installationId === installationId;
+    const kept = forgetOldest(records, candidate, isOwn, recordsPerInstallation, bytesPerInstallation);
+    return kept && forgetOldest(kept, candidate, () => true, recordsPerApplication, bytesPerApplication);
   }
 
   #current(records: HostServiceEffects, record: HostServiceEffectRecord): HostServiceEffectRecord | undefined {

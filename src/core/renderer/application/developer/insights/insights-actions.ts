@@ -150,16 +150,16 @@ export class InsightsActions {
     if (fitting.length === 0) return this.#refuse(t('insights.profileUnsupported'));
     const profiler = fitting.length === 1 ? fitting[0]!.profiler : await pickProfiler(presets);
     let preset = isCurrent() ? presets.find((each) => each.profiler === profiler) : undefined;
+    const language = preset && TOOLCHAINS[preset.profiler];
+    if (language && preset?.state === 'unavailable' && preset.reason === 'runtime-not-selected') {
+      await pickToolchain(root, language);
+      if (isCurrent()) preset = (await load())?.find((each) => each.profiler === profiler);
+    }
     if (preset?.state === 'unavailable' && preset.reason === 'tool-missing') {
       const isSelected = await (profiler === 'py-spy' ? insights.selectPySpy() : selectProfilerTool(preset.profiler));
       // Why has been said already, unless the person gave up.
       if (!isSelected && profiler === 'py-spy') return false;
       if (isSelected && isCurrent()) preset = (await load())?.find((each) => each.profiler === profiler);
-    }
-    const language = preset && TOOLCHAINS[preset.profiler];
-    if (language && preset?.state === 'unavailable' && preset.reason === 'runtime-not-selected') {
-      await pickToolchain(root, language);
-      if (isCurrent()) preset = (await load())?.find((each) => each.profiler === profiler);
     }
     if (!preset || !isCurrent()) return false;
     if (preset.state === 'available') return preset;

@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ProfileRunAnswer } from '#contracts/shared/developer/profiling/answers.ts';
-import type { PreparedProfilePreset } from '#contracts/shared/developer/profiling/plans.ts';
+import type { PreparedProfilePreset, RunnableProfilePreset } from '#contracts/shared/developer/profiling/plans.ts';
 import type { CoverageImportAnswer } from '#contracts/shared/developer/test/requests.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { coverageGutterExtension } from '../../../workbench/editor/insights/gutter-slots.ts';
@@ -256,4 +256,21 @@ test.each([
   source.file = '/p/a.py';
   expect(await profile()).toBe(false);
   expect(notices).toEqual(expected());
+});
+
+test('the interpreter is asked for before py-spy, which may stand beside it', async () => {
+  const plan = { ...(PRESET as RunnableProfilePreset).plan, profiler: 'py-spy', format: 'speedscope' } as const;
+  const answers: PreparedProfilePreset[] = [
+    { profiler: 'py-spy', state: 'unavailable', reason: 'runtime-not-selected' },
+    { profiler: 'py-spy', state: 'unavailable', reason: 'tool-missing' },
+    { profiler: 'py-spy', state: 'available', runToken: 'token', plan },
+  ];
+  const { profile, source, notices } = openWindow({
+    devProfilePresets: async () => ({ workspaceId: '/p', presets: answers.splice(0, 1) }),
+    devPySpySelect: async () => ({ ok: true, executablePath: '/py-spy', version: '1.0.0' }),
+    devProfileRun: async () => ({ ...FINISHED, presetId: 'py-spy' }),
+  });
+  source.file = '/p/a.py';
+  expect(await profile()).toBe(true);
+  expect(notices).toEqual([t('insights.pySpySelectionSaved')]);
 });

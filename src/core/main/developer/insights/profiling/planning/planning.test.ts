@@ -63,7 +63,7 @@ const CSHARP = {
 
 test.for<[ProfilerId, string, Record<string, string>, Partial<ProfilingFacts>, string]>([
   ['py-spy', '-a.PY', {}, {}, '/py-spy record --format speedscope --output OUT.speedscope.json -- /python ./-a.PY'],
-  ['py-spy', 'a.py', {}, { pySpyExecutable: null, pythonExecutable: null }, 'tool-missing'],
+  ['py-spy', 'a.py', {}, { pySpyExecutable: null, pythonExecutable: null }, 'runtime-not-selected'],
   ['go-pprof', 'a/b/m.go', { 'a/go.mod': '' }, {}, `${GO} -cpuprofile ../OUT.pprof -o ../OUT.test ./b`],
   ['go-pprof', 'm.go', { 'go.mod': '' }, {}, `${GO} -cpuprofile OUT.pprof -o OUT.test .`],
   ['go-pprof', 'm.go', {}, {}, 'target-unsupported'],

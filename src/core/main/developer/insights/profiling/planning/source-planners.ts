@@ -18,8 +18,9 @@ export const NEEDS_LOADER = /\.(?:tsx?|jsx)$/i;
 
 export function planPySpy(facts: PlanningFacts, target: ProfilingTarget): ProfilePreset {
   const { pySpyExecutable, pythonExecutable } = facts;
-  if (!pySpyExecutable) return unavailable('py-spy', 'tool-missing');
+  // The tool may stand beside the interpreter, and is found once that is chosen.
   if (!pythonExecutable) return unavailable('py-spy', 'runtime-not-selected');
+  if (!pySpyExecutable) return unavailable('py-spy', 'tool-missing');
   const output = artifactPath(target, 'py-spy');
   if (!isWorkspaceRelativePath(target.path) || !/\.py$/i.test(target.path) || output === null) {
     return unavailable('py-spy', 'target-unsupported');
