@@ -75,11 +75,12 @@ export class PluginBrokerTraffic {
     const isPiece = isPluginBrokerPiece(method);
     const windows = [
       !isPiece && { window: calls.brokerCalls, name: 'Broker call', limit: MAX_BROKER_CALLS_PER_MINUTE },
-      !isPiece && workload !== 'interactive' && {
-        window: calls.backgroundCalls,
-        name: 'Background call',
-        limit: PLUGIN_BROKER_ADMISSION_LIMITS.backgroundCallsPerMinute,
-      },
+      !isPiece &&
+        workload !== 'interactive' && {
+          window: calls.backgroundCalls,
+          name: 'Background call',
+          limit: PLUGIN_BROKER_ADMISSION_LIMITS.backgroundCallsPerMinute,
+        },
       PLUGIN_NOTIFICATION_METHODS.includes(method) && {
         window: calls.notifications,
         name: 'Notification',
