@@ -11,6 +11,7 @@ import { readApplyJournal } from '../containment/apply/journal-file.ts';
 import {
   classifyApplyJournal,
   continueApply,
+  recoveryDetail,
   retireApplyJournal,
   rollbackApply,
   sweepApplyTemporaries,
@@ -23,6 +24,8 @@ import type { LeaseApplyOptions, LeaseOutcome, LeaseOwner, LeaseRecord } from '.
 import type { LeaseCore } from './core.ts';
 import type { LeaseEndings } from './endings.ts';
 import { captureOf } from './opening.ts';
+
+const RECOVERY_REQUIRED = 'workspace_apply_recovery_required';
 
 export interface LeaseApplyPorts {
   readonly contained: ContainedLeases;
@@ -109,7 +112,7 @@ export class LeaseApplies {
       const settled = await this.settle(applying, failure.detail);
       if (settled.apply?.outcome === 'applied') return await this.#answer(settled);
       const isOpen = settled.state === 'recovery-required';
-      return leaseFailure(isOpen ? 'workspace_apply_recovery_required' : failure.code, failure.detail);
+      return leaseFailure(isOpen ? RECOVERY_REQUIRED : failure.code, failure.detail);
     }
     return await this.#answer(await this.#ports.endings.finishApplied(applying));
   }
@@ -135,7 +138,7 @@ export class LeaseApplies {
       failurePhase: 'applying',
       resumeOperation: resumeFor(recovery.allowed),
       recovery,
-      outcome: { code: 'workspace_apply_recovery_required', detail },
+      outcome: { code: RECOVERY_REQUIRED, detail: recoveryDetail(journal, recovery, detail) },
     });
   }
 
@@ -145,7 +148,8 @@ export class LeaseApplies {
     if (!journal) return record;
     const recovery = await classifyApplyJournal(record.originRoot, journal);
     if (JSON.stringify(recovery) === JSON.stringify(record.recovery)) return record;
-    return await this.#core.write(record, { recovery, resumeOperation: resumeFor(recovery.allowed) });
+    const outcome = { code: RECOVERY_REQUIRED, detail: recoveryDetail(journal, recovery, 'the apply was cut short') };
+    return await this.#core.write(record, { recovery, resumeOperation: resumeFor(recovery.allowed), outcome });
   }
 
   async resolveRecovery(

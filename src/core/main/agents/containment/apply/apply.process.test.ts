@@ -28,6 +28,7 @@ import {
   assertApplyJournalClean,
   classifyApplyJournal,
   continueApply,
+  recoveryDetail,
   resolveApplyPublication,
   retireApplyJournal,
   rollbackApply,
@@ -233,14 +234,17 @@ describe('an apply that stopped', () => {
     expect(treeOf(origin.root)).toEqual(applied);
   });
 
-  test('offers no way over a file that was edited since', async () => {
-    const { input, origin, journal, at } = await stoppedAfter(3);
-    writeFileSync(at('a.ts'), 'mine');
-    expect((await classifyApplyJournal(origin.root, journal)).allowed).toEqual(['discard']);
-    await expect(rollbackApply(origin.root, input.snapshot, input.journalFile)).rejects.toThrow(
-      'cannot be rolled back exactly',
-    );
-    expect(readFileSync(at('a.ts'), 'utf8')).toBe('mine');
+  test('goes either way with all files but the one that somebody has saved since, and names that', async () => {
+    for (const isForward of [true, false]) {
+      const { input, origin, journal, at, before } = await stoppedAfter(3);
+      writeFileSync(at('a.ts'), 'mine');
+      const classification = await classifyApplyJournal(origin.root, journal);
+      expect(classification.allowed).toEqual(['continue-apply', 'rollback-apply', 'discard']);
+      expect(recoveryDetail(journal, classification, 'stopped')).toContain('changed a.ts, which');
+      await (isForward ? continueApply : rollbackApply)(origin.root, input.snapshot, input.journalFile);
+      await retireApplyJournal(origin.root, input.journalFile);
+      expect(treeOf(origin.root)).toEqual({ ...(isForward ? applied : before), 'a.ts': '600 mine' });
+    }
   });
 
   test('needs the folder that it worked in', async () => {

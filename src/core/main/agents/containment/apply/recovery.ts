@@ -16,6 +16,7 @@ import {
   refuseConflict,
 } from './contract.ts';
 import { LEGACY_JOURNAL_FORMAT, readApplyJournal, writeApplyJournal } from './journal-file.ts';
+import { NAMED_FILES } from './limits.ts';
 import { foldersOf, runOperation } from './operations.ts';
 import type { ApplyPublication } from './publication.ts';
 import { isSameParent, matchesImage, originTarget, parentOf, presentImage } from './targets.ts';
@@ -67,20 +68,32 @@ export async function classifyApplyJournal(originRoot: string, journal: ApplyJou
   return Object.freeze({ statuses: Object.freeze(statuses), allowed: Object.freeze(allowed) });
 }
 
-function allowedActions(
-  { state, operations }: ApplyJournal,
-  statuses: ApplyClassification['statuses'],
-): RecoveryAction[] {
-  if (statuses.includes('conflict')) return ['discard'];
-  // What somebody else did to the same effect is not ours to undo.
-  const canRollBack = operations.every(({ parent }, index) => statuses[index] === 'pending' || parent);
-  if (!statuses.includes('pending')) {
-    const isUnfinished = state === 'intent' || state === 'applying';
-    return isUnfinished && canRollBack ? ['finish-cleanup', 'rollback-apply'] : ['finish-cleanup'];
-  }
-  const isPrefix = statuses.lastIndexOf('done') < statuses.indexOf('pending');
-  const ways: RecoveryAction[] = canRollBack ? ['continue-apply', 'rollback-apply'] : ['continue-apply'];
-  return isPrefix ? [...ways, 'discard'] : ['discard'];
+/** What an apply may still do, and what it has done. Whatever somebody else has changed since stays as it is. */
+function ownSteps({ operations }: Pick<ApplyJournal, 'operations'>, statuses: ApplyClassification['statuses']) {
+  const done = operations.filter(({ parent, index }) => statuses[index] === 'done' && parent);
+  const last = done.at(-1)?.index ?? -1;
+  const changed = new Set(operations.flatMap(({ path: name, index }) => (statuses[index] === 'conflict' ? name : [])));
+  const isOpen = ({ path: name, index }: ApplyOperation): boolean =>
+    // The steps go in order, so somebody has put back what is before one that is done.
+    statuses[index] === 'pending' && index > last && !foldersOf(name).some((folder) => changed.has(folder));
+  return { done, open: operations.filter(isOpen) };
+}
+
+/** Names the files that are not as the apply left or found them. It leaves them alone, whichever way it goes on. */
+export function recoveryDetail(journal: ApplyJournal, { statuses }: ApplyClassification, reason: string): string {
+  const { open } = ownSteps(journal, statuses);
+  const kept = journal.operations.filter((step) => statuses[step.index] !== 'done' && !open.includes(step));
+  if (kept.length === 0) return reason;
+  const names = kept.slice(0, NAMED_FILES).map(({ path: name }) => name);
+  const more = kept.length > names.length ? ` and ${kept.length - names.length} more` : '';
+  return `somebody else has changed ${names.join(', ')}${more}, which will stay as it is`;
+}
+
+function allowedActions(journal: ApplyJournal, statuses: ApplyClassification['statuses']): RecoveryAction[] {
+  if (statuses.some((status) => status !== 'done')) return ['continue-apply', 'rollback-apply', 'discard'];
+  const isUnfinished = journal.state === 'intent' || journal.state === 'applying';
+  const { done } = ownSteps(journal, statuses);
+  return isUnfinished && done.length > 0 ? ['finish-cleanup', 'rollback-apply'] : ['finish-cleanup'];
 }
 
 async function recoverableJournal(
@@ -106,7 +119,7 @@ export async function continueApply(
 ): Promise<ApplyJournal> {
   const { journal, statuses } = await recoverableJournal(originRoot, journalFile, 'continue-apply', 'continue');
   const run = new JournaledRun(originRoot, snapshot, journalFile, journal);
-  await run.forward([...statuses.keys()].filter((index) => statuses[index] !== 'done'));
+  await run.forward(ownSteps(journal, statuses).open.map(({ index }) => index));
   return await run.write({ state: 'applied' });
 }
 
@@ -117,8 +130,8 @@ export async function rollbackApply(
   journalFile: string,
 ): Promise<ApplyJournal> {
   const { journal, statuses } = await recoverableJournal(originRoot, journalFile, 'rollback-apply', 'roll back');
-  for (const operation of journal.operations.toReversed()) {
-    if (statuses[operation.index] === 'done') await runOperation(originRoot, snapshot, operation, false);
+  for (const operation of ownSteps(journal, statuses).done.toReversed()) {
+    await runOperation(originRoot, snapshot, operation, false);
   }
   return await writeApplyJournal(journalFile, { ...journal, completed: 0, state: 'rolled-back' });
 }

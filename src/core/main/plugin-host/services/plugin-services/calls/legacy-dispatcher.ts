@@ -39,7 +39,7 @@ import type { ServiceWorkerRelay } from './relay.ts';
 export interface LegacyDispatcherPorts {
   handles(owner: PluginServiceOwner): PluginServiceHandles;
   relay(owner: PluginServiceOwner): Pick<ServiceWorkerRelay, 'invoke' | 'callback' | 'adoptHandle'>;
-  callbacks(owner: PluginServiceOwner): Pick<ServiceHostCallbacks, 'hold' | 'forget'>;
+  callbacks(owner: PluginServiceOwner): Pick<ServiceHostCallbacks, 'hold' | 'forget' | 'keepWhileRoom'>;
   dispatchOptions(plan: ServiceDispatchPlan): Pick<RelayInvocation, 'prepareDispatch'>;
   /** Calls a method of an object that an answer was. */
   reenterApi(plan: ServiceDispatchPlan, ref: PluginRef, method: string, args: readonly unknown[]): Promise<unknown>;
@@ -177,11 +177,10 @@ export function createPluginMainLegacyDispatcher(ports: LegacyDispatcherPorts) {
       let value = validateResponse(answer, operation, operationId, {});
       if (close !== null && isOpened(value)) value = mintCloseHandle(value, close);
       const own = ports.callbacks(consumer);
-      // A subscription without a handle lasts as long as its consumer.
-      if (tokens.length > 0 && !minted) {
-        consumer.signal.addEventListener('abort', () => given.forget(tokens), { once: true });
-      }
-      const encoded = encodeLegacyServiceValue(value, (callback) => own.hold(callback), legacyServiceTraversal());
+      // A subscription without a handle lasts at most as long as its consumer.
+      if (!minted) given.keepWhileRoom(tokens, serviceOwnerKey(consumer), consumer.signal);
+      const holdAnswered = (callback: (...args: unknown[]) => unknown) => own.hold(callback, serviceOwnerKey(provider));
+      const encoded = encodeLegacyServiceValue(value, holdAnswered, legacyServiceTraversal());
       return { value: encoded, carriesRefs: minted !== undefined };
     } catch (error) {
       eventLifetime.active = false;

@@ -350,7 +350,8 @@ export class WorkerConsumerCalls {
       const endpoint = plan.effect?.endpoint;
       const value = opens ? this.handles.mint(answer, close, where, endpoint) : answer;
       if (opens) closeOpened = () => this.abandonResult(value);
-      const encoded = encodeLegacyServiceValue(value, (held) => callbacks.hold(held), legacyServiceTraversal());
+      const hold = (held: (...args: unknown[]) => unknown) => callbacks.hold(held, binding.providerId);
+      const encoded = encodeLegacyServiceValue(value, hold, legacyServiceTraversal());
       return { value: encoded, carriesRefs: opens };
     } catch (error) {
       // The consumer gets nothing that it could close.

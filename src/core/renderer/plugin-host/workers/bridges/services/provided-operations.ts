@@ -121,7 +121,7 @@ export class ProvidedOperations {
               run(receiver, method, inner, local),
             );
             const value = api ?? claimDelegatedAnswer(context, operation, dispatch?.ticket, this.revive(answer));
-            return this.releasing(value, tokens);
+            return this.releasing(value, tokens, pluginServiceInvocation(receiver)?.principalId);
           },
         );
       } catch (error) {
@@ -147,8 +147,9 @@ export class ProvidedOperations {
   }
 
   /** The consumer's functions that the worker was given end with what it has answered. */
-  releasing(value: unknown, tokens: readonly string[]): unknown {
+  releasing(value: unknown, tokens: readonly string[], consumer = 'application'): unknown {
     const dispose = isRecord(value) ? value['dispose'] : undefined;
+    if (typeof dispose !== 'function') this.#callbacks.keepWhileRoom(tokens, consumer);
     if (typeof dispose !== 'function' || tokens.length === 0) return value;
     return {
       ...(value as object),
