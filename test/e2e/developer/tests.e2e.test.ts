@@ -446,9 +446,10 @@ test('the tests that a saved change concerns are run', long, async () => {
   await summary.getByText('4 passed').waitFor();
   await person.rowAction('row 2', 'Run');
   await summary.getByText('1 passed').waitFor();
+  // What is known of the others stays.
   await expect
     .poll(() => Promise.all(['b', 'row 1', 'row 2'].map(person.stateOf)))
-    .toEqual(['not-run', 'not-run', 'passed']);
+    .toEqual(['passed', 'passed', 'passed']);
 });
 
 /** Puts what the file "forged" says in the place of pytest's report. */
