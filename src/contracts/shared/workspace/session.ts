@@ -80,7 +80,17 @@ export interface SessionDraft {
   readonly baseRevision: string | null;
   readonly encoding: string;
   readonly eol: 'lf' | 'crlf';
+  readonly afterCursor?: TextAfterCursor | undefined;
 }
+
+/** What stands behind the cursor. By it the cursor is found in a text that was stored sooner or later than the tab. */
+export interface TextAfterCursor {
+  readonly length: number;
+  /** Its first characters, `TEXT_AFTER_CURSOR` at most. */
+  readonly start: string;
+}
+
+export const TEXT_AFTER_CURSOR = 32;
 
 /** What a save could not keep. The window tells the person before it closes. */
 export interface SessionSaveResult {

@@ -201,6 +201,7 @@ export function createDeveloperWorkflowIpcComposition(host: HostServices): Devel
         }
       },
     },
+    onFilesChanged: (page, events) => windows.get(page)?.workflow.environment.filesChanged(events),
     onSettingsChanged: () => windows.forEach(({ workflow }) => workflow.followSettings()),
     project: {
       syncRoots({ page }, roots) {

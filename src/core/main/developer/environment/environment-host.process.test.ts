@@ -8,9 +8,11 @@ import {
   isDeveloperEnvironmentSnapshot,
   NO_WORKSPACE_ENVIRONMENT_SNAPSHOT,
 } from '#contracts/shared/developer/environment.ts';
+import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
 import { createProcessExecution, type ExecuteProcess } from '../../platform/process/process-execution.ts';
 import { type ProjectFiles, testProject } from '../run/testing.ts';
 import { DeveloperEnvironmentHost } from './environment-host.ts';
+import { VENV_SETTLE_MS } from './limits.ts';
 import { boundedPathEntries, locateBundledGoExecutable, managerRoots } from './locations.ts';
 import { compareVersionsDesc, isSupportedDeveloperRuntimeVersion } from './versions.ts';
 
@@ -41,8 +43,10 @@ function setUp(files: ProjectFiles, links: Record<string, string> = {}) {
     await world.gate;
     return await executeProcess(program, ...rest);
   };
+  const clock = createTestClock();
   const start = (): DeveloperEnvironmentHost => {
     const host = new DeveloperEnvironmentHost({
+      clock,
       env: { PATH: `${at('bin')}:${at('project/tools')}` },
       homeDir: at('home'),
       exec,
@@ -65,7 +69,7 @@ function setUp(files: ProjectFiles, links: Record<string, string> = {}) {
       candidateId: candidates.find((each) => each.displayLabel.includes(label))!.id,
     });
   };
-  return { ...machine, root, world, host, start, select };
+  return { ...machine, root, world, clock, host, start, select };
 }
 
 test('nothing that came with a project runs before it is selected', async () => {
@@ -180,6 +184,25 @@ test('a selection is checked before each start, and again by each refresh', asyn
   world.selections = {};
   expect(await host.followSelections()).toBe(true);
   expect(entryOf(await host.snapshotFor(root), 'go').degradedReason).toBe('missing-runtime');
+});
+
+test('a virtual environment that comes or goes is noticed without a question', async () => {
+  const { host, root, at, write, world, clock, select } = setUp({ 'bin/python3': says('Python 3.11.2') });
+  const venv = at('project/.venv');
+  await host.setActiveWorkspace(root);
+  for (const [type, change, versions] of [
+    ['update', () => undefined, ['3.11.2']],
+    ['create', () => write({ 'project/.venv/bin/python': says('Python 3.12.4') }), [null, '3.11.2']],
+    ['delete', () => rmSync(venv, { recursive: true }), ['3.11.2']],
+  ] as const) {
+    change();
+    host.filesChanged([{ path: venv, type }]);
+    await clock.advance(VENV_SETTLE_MS);
+    const listed = () => entryOf(world.published.at(-1)!, 'python');
+    await expect.poll(() => listed().candidates.map(({ version }) => version)).toEqual(versions);
+    if (type === 'create') await select('python', '.venv');
+    if (type === 'delete') expect(listed()).toMatchObject({ degradedReason: 'stale-binding', bindingId: null });
+  }
 });
 
 test('a selection that comes back as a changed setting is not searched for again', async () => {

@@ -8,10 +8,12 @@ import {
   type EnvironmentSelectionPatch,
   NO_WORKSPACE_ENVIRONMENT_SNAPSHOT,
 } from '#contracts/shared/developer/environment.ts';
+import { type CancelTimer, type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import { workspaceKey } from '#core/shared/platform/workspace-identifier.ts';
-import { pathForPlatform } from '../../platform/paths/comparable-path.ts';
+import type { FileEvent } from '../../filesystem/watch/known-tree.ts';
+import { isInsideFsPath, pathForPlatform } from '../../platform/paths/comparable-path.ts';
 import type { Environment } from '../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../platform/process/process-execution.ts';
 import {
@@ -21,13 +23,16 @@ import {
   type ToolchainSource,
   type Variables,
 } from './contract.ts';
+import { PYTHON_VENV_DIRECTORIES } from './candidates.ts';
 import { discoverLanguage } from './discovery.ts';
+import { VENV_SETTLE_MS } from './limits.ts';
 import { realEnvironmentProbeFs } from './probe-fs.ts';
 import { ProjectEnvironmentResolver, type ResolverPorts, unknownCandidateError } from './resolver.ts';
 import { type BoundToolchains, derivedTerminalEnvironment } from './terminal-environment.ts';
 import { probeExecutableVersion, VERSION_PATTERNS } from './versions.ts';
 
 export interface EnvironmentHostPorts {
+  readonly clock?: Clock;
   readonly platform?: NodeJS.Platform;
   readonly env?: Environment;
   readonly homeDir?: string;
@@ -52,6 +57,12 @@ interface Entry {
   readonly ready: Promise<unknown>;
   /** The newest refresh. */
   refreshing: Promise<Snapshot>;
+  cancelSearch?: CancelTimer;
+}
+
+/** A file ".env" with variables has the name of such a folder, and is often written. */
+function isOfVenv(name: string, type: FileEvent['type']): boolean {
+  return name === 'pyvenv.cfg' || (type !== 'update' && PYTHON_VENV_DIRECTORIES.includes(name));
 }
 
 const detachedError = (): Error =>
@@ -124,6 +135,25 @@ export class DeveloperEnvironmentHost implements ToolchainSource {
       await searchAgain(entry);
     }
     return changed;
+  }
+
+  /** Searches again where a virtual environment came or went. */
+  filesChanged(events: readonly FileEvent[]): void {
+    const { basename } = pathForPlatform(this.#platform);
+    const venvs = events.filter(({ type, path }) => isOfVenv(basename(path), type));
+    if (venvs.length === 0) return;
+    const { clock = systemClock } = this.#ports;
+    for (const entry of this.#entries.values()) {
+      if (!venvs.some(({ path }) => isInsideFsPath(path, entry.folder, this.#platform))) continue;
+      entry.cancelSearch?.();
+      const search = async (): Promise<void> => {
+        await searchesEnd(entry);
+        if (this.#holds(entry)) await searchAgain(entry);
+      };
+      entry.cancelSearch = clock.after(VENV_SETTLE_MS, () => void search().catch(() => undefined), {
+        background: true,
+      });
+    }
   }
 
   async setActiveWorkspace(folder: string | null): Promise<Snapshot> {
@@ -280,7 +310,8 @@ export class DeveloperEnvironmentHost implements ToolchainSource {
   }
 
   #retire(entries: readonly Entry[]): Promise<void> {
-    for (const { id, subscription } of entries) {
+    for (const { id, subscription, cancelSearch } of entries) {
+      cancelSearch?.();
       this.#entries.delete(id);
       subscription.dispose();
     }

@@ -22,3 +22,6 @@ export const MAX_DOTENV_VALUE_CHARS = 32 * 1024;
 export const MAX_DOTENV_VALUE_BYTES = 64 * 1024;
 /** macOS starts no program with more. */
 export const MAX_TOTAL_ENV_BYTES = 1024 * 1024;
+
+/** Python makes a virtual environment in several steps, and fills it for some seconds. */
+export const VENV_SETTLE_MS = 2000;

@@ -81,7 +81,7 @@ function readEntry(
   const end = extraStart + extraLength + bytes.readUInt16LE(offset + 32);
   if (end > endRecord) throw new Error(texts.headerMismatch('archive'));
   const rawName = bytes.subarray(offset + CENTRAL_HEADER_BYTES, extraStart);
-  const name = decodeName(rawName, flags) ?? '';
+  const name = decodeEntryName(rawName, flags, bytes.readUInt16LE(offset + 4)) ?? '';
   if (!safeArchiveName(name)) throw new Error(texts.unsafePath(name));
   if ((flags & ENCRYPTED) !== 0) throw new Error(texts.encryptedEntry(name));
 
@@ -121,12 +121,21 @@ function readEntry(
   };
 }
 
-/** Nothing for a name that isn't what its flag says. */
-function decodeName(bytes: Buffer, flags: number): string | undefined {
-  if ((flags & UTF8_NAME) === 0) return oldNames?.(bytes);
+/**
+ * Nothing for a name that isn't what its flag says. Tools on Unix often write UTF-8 without saying so; a name in an old
+ * code page hardly ever reads as such.
+ */
+export function decodeEntryName(bytes: Buffer, flags: number, versionMadeBy: number): string | undefined {
+  const isUtf8 = (flags & UTF8_NAME) !== 0;
+  if (!isUtf8 && !isMadeOnUnix(versionMadeBy)) return oldNames?.(bytes);
   try {
     return utf8.decode(bytes);
   } catch {
-    return undefined;
+    return isUtf8 ? undefined : oldNames?.(bytes);
   }
+}
+
+/** Linux and the like, or macOS. */
+export function isMadeOnUnix(versionMadeBy: number): boolean {
+  return versionMadeBy >>> 8 === 3 || versionMadeBy >>> 8 === 19;
 }

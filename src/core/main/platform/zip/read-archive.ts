@@ -1,6 +1,6 @@
 import { type Entry, fromBufferPromise } from 'yauzl';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
-import { archiveLayout } from './archive-layout.ts';
+import { archiveLayout, decodeEntryName, isMadeOnUnix } from './archive-layout.ts';
 import type { ArchiveLimits, ArchiveTexts, ExtractedFiles, LayoutEntry } from './contract.ts';
 import { declaredZipEntryCount } from './end-record.ts';
 import { extractEntry } from './inspect-archive.ts';
@@ -57,7 +57,7 @@ async function readEntries(bytes: Buffer, texts: ArchiveTexts): Promise<Entry[]>
 
 function agree(entry: Entry, planned: LayoutEntry): boolean {
   return (
-    entry.fileName === planned.name &&
+    decodeEntryName(entry.fileNameRaw, entry.generalPurposeBitFlag, entry.versionMadeBy) === planned.name &&
     entry.uncompressedSize === planned.size &&
     entry.compressedSize === planned.compressedSize &&
     entry.relativeOffsetOfLocalHeader === planned.range.start
@@ -66,6 +66,5 @@ function agree(entry: Entry, planned: LayoutEntry): boolean {
 
 /** Archives made on Unix carry the file's mode in the upper half of its attributes. */
 function isLink({ versionMadeBy, externalFileAttributes }: Entry): boolean {
-  const madeBy = versionMadeBy >>> 8;
-  return (madeBy === 3 || madeBy === 19) && ((externalFileAttributes >>> 16) & 0o170000) === 0o120000;
+  return isMadeOnUnix(versionMadeBy) && ((externalFileAttributes >>> 16) & 0o170000) === 0o120000;
 }

@@ -7,6 +7,10 @@ export interface ZipFixtureEntry {
   /** Sizes and checksum stand behind the data: with a signature, or without. */
   readonly descriptor?: 'signed' | 'plain';
   readonly flags?: number;
+  /** The name's bytes where they aren't UTF-8, or aren't said to be. */
+  readonly unmarkedName?: Buffer;
+  /** The system that the archive says it was made on, 3 for Unix. */
+  readonly madeOn?: number;
   readonly attributes?: number;
   readonly extra?: Buffer;
   /** What the headers claim instead of the truth. */
@@ -28,9 +32,9 @@ export function zipFixture(entries: readonly ZipFixtureEntry[], comment = ''): B
     const content = Buffer.from(entry.content ?? '');
     const isDirectory = entry.name.endsWith('/');
     const data = isDirectory ? content : deflateRawSync(content);
-    const name = Buffer.from(entry.name);
+    const name = entry.unmarkedName ?? Buffer.from(entry.name);
     const extra = entry.extra ?? Buffer.alloc(0);
-    const flags = 0x0800 | (entry.descriptor ? 8 : 0) | (entry.flags ?? 0);
+    const flags = (entry.unmarkedName ? 0 : 0x0800) | (entry.descriptor ? 8 : 0) | (entry.flags ?? 0);
     const sums = Buffer.alloc(12);
     sums.writeUInt32LE(entry.crc ?? crc32(content), 0);
     sums.writeUInt32LE(data.length, 4);
@@ -53,7 +57,8 @@ export function zipFixture(entries: readonly ZipFixtureEntry[], comment = ''): B
     central.writeUInt32LE(shares ?? offset, 10);
     directory.push(
       Buffer.concat([
-        Buffer.from('PK\x01\x02\x14\x03', 'latin1'),
+        Buffer.from('PK\x01\x02\x14', 'latin1'),
+        Buffer.of(entry.madeOn ?? 3),
         shared.subarray(0, 10),
         sums,
         lengths,

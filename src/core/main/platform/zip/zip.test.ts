@@ -46,6 +46,15 @@ describe('reading an archive', () => {
     ]);
   });
 
+  test.each([
+    ['Unix, in UTF-8', 3, Buffer.from('ключ-é.txt'), 'ключ-é.txt'],
+    ['macOS, in UTF-8', 19, Buffer.from('ключ-é.txt'), 'ключ-é.txt'],
+    ['Unix, in an old code page', 3, Buffer.from([0x82, 0x2e, 0x74]), 'é.t'],
+    ['Windows, in an old code page', 0, Buffer.from([0xc3, 0xa9]), '├⌐'],
+  ])('a name without a word on its code page, made on %s', async (_, madeOn, unmarkedName, name) => {
+    expect(Object.keys(await read({ name: '', unmarkedName, madeOn }))).toEqual([name]);
+  });
+
   test.each<[string, ZipFixtureEntry[], string]>([
     ['names that differ in case', [{ name: 'A.txt' }, { name: 'a.txt' }], 'pathCollision a.txt'],
     ['a way out', [{ name: '../a' }], 'unsafePath ../a'],

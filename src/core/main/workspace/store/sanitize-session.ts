@@ -8,6 +8,8 @@ import {
   type SessionPanels,
   type SessionSnapshot,
   type SessionTab,
+  TEXT_AFTER_CURSOR,
+  type TextAfterCursor,
 } from '#contracts/shared/workspace/session.ts';
 import { MAX_PICKED_FILES } from './limits.ts';
 import { sanitizeOwnedLists } from './owned-lists.ts';
@@ -32,14 +34,21 @@ const MAX_LAYOUT_WEIGHT = 1000;
 
 const groupIndex = (value: unknown): number => (Number.isInteger(value) ? Math.max(0, value as number) : 0);
 
+function sanitizeAfterCursor(value: unknown): TextAfterCursor | null {
+  if (!isRecord(value) || !Number.isSafeInteger(value['length']) || typeof value['start'] !== 'string') return null;
+  return { length: value['length'] as number, start: value['start'].slice(0, TEXT_AFTER_CURSOR) };
+}
+
 function sanitizeDraft(value: unknown): SessionDraft | null {
   if (!isRecord(value) || typeof value['id'] !== 'string' || !DRAFT_ID.test(value['id'])) return null;
   const { id, baseRevision, encoding, eol } = value;
+  const afterCursor = sanitizeAfterCursor(value['afterCursor']);
   return {
     id,
     baseRevision: typeof baseRevision === 'string' ? baseRevision : null,
     encoding: typeof encoding === 'string' ? encoding : 'utf8',
     eol: eol === 'crlf' ? 'crlf' : 'lf',
+    ...(afterCursor ? { afterCursor } : {}),
   };
 }
 

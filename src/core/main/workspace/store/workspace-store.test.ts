@@ -332,10 +332,12 @@ test('a division of the editor area is kept as it was dragged, with its empty gr
 });
 
 test('what is no session or tab is dropped, the rest stays', () => {
+  const afterCursor = { length: 4, start: 'text' };
+  const draft = { id: randomUUID(), baseRevision: null, encoding: 'utf8', eol: 'lf', afterCursor };
   const tabs = [
     { kind: 'file', title: 'x' },
     null,
-    { kind: 'untitled', title: 'a', group: -2, cursorLine: -3, cursorColumn: 2, junk: 1 },
+    { kind: 'untitled', title: 'a', group: -2, cursorLine: -3, cursorColumn: 2, draft, junk: 1 },
   ];
   const panels = { openFolders: ['/p', null, '/p/src'], bottom: 7, junk: 1 };
   expect(
@@ -344,7 +346,7 @@ test('what is no session or tab is dropped, the rest stays', () => {
     version: 1,
     savedAt: 0,
     folders: ['/p'],
-    tabs: [{ kind: 'untitled', title: 'a', group: 0, active: false, cursorLine: -3, cursorColumn: 2 }],
+    tabs: [{ kind: 'untitled', title: 'a', group: 0, active: false, cursorLine: -3, cursorColumn: 2, draft }],
     activeGroup: 0,
     panels: { openFolders: ['/p', '/p/src'], bottom: null },
   });

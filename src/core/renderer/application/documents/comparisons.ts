@@ -22,16 +22,22 @@ export interface ComparedText {
   readonly title: string;
   /** Read when the comparison opens and whenever its tab is shown again. Undefined once there is no newer text. */
   readonly text: () => string | Text | undefined;
-  /** Looks for newer text on disk. Called when the comparison comes back into sight; never rejects. */
+  readonly filePath?: string | undefined;
+  /** Looks for newer text on disk. Called when the comparison comes back into sight, and when its file changed; never rejects. */
   readonly reload?: (() => Promise<void>) | undefined;
+}
+
+interface ComparisonInSight {
+  readonly sides: readonly ComparedText[];
+  readonly refresh: () => void;
 }
 
 /** The tabs in which two texts stand side by side. */
 export class Comparisons {
   readonly #ports: ComparisonPorts;
   readonly #panes = new Map<string, DiffPane>();
-  /** What brings the comparisons in sight up to date, by their tabs. */
-  readonly #inSight = new Map<string, () => void>();
+  /** By their tabs. */
+  readonly #inSight = new Map<string, ComparisonInSight>();
   #cancelRefresh = (): void => {};
 
   constructor(ports: ComparisonPorts) {
@@ -78,7 +84,7 @@ export class Comparisons {
       onVisibilityChanged: (visible) => {
         this.#inSight.delete(id);
         if (!visible) return;
-        this.#inSight.set(id, refresh);
+        this.#inSight.set(id, { sides: [left, right], refresh });
         refresh();
         pane.onShow();
         if (wasInSight) void Promise.all([left.reload?.(), right.reload?.()]).then(refresh);
@@ -93,8 +99,16 @@ export class Comparisons {
     if (this.#inSight.size === 0) return;
     this.#cancelRefresh();
     this.#cancelRefresh = this.#ports.clock.after(REFRESH_DELAY_MS, () => {
-      for (const refresh of this.#inSight.values()) refresh();
+      for (const { refresh } of this.#inSight.values()) refresh();
     });
+  }
+
+  /** Files may have changed on disk. */
+  filesChanged(hasChanged: (path: string) => boolean): void {
+    for (const { sides, refresh } of this.#inSight.values()) {
+      const changed = sides.filter(({ filePath }) => filePath !== undefined && hasChanged(filePath));
+      if (changed.length > 0) void Promise.all(changed.map(async (side) => side.reload?.())).then(refresh);
+    }
   }
 
   applySettings(): void {

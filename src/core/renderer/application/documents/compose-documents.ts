@@ -213,7 +213,12 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
   ];
   const listeners = new AbortController();
   // Where changes can't be followed, the person's return to the window is the moment to look.
-  window.addEventListener('focus', () => hasUnseenChanges && sync.checkAll(), { signal: listeners.signal });
+  const returned = (): void => {
+    if (hasUnseenChanges) sync.checkAll();
+    // One of its files may lie outside the window's folders.
+    comparisons?.filesChanged(() => true);
+  };
+  window.addEventListener('focus', returned, { signal: listeners.signal });
 
   return {
     code,

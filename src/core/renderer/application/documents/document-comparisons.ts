@@ -16,7 +16,7 @@ export interface DocumentComparisonPorts {
   readonly notify: (message: string, isError?: boolean) => void;
 }
 
-interface FileText extends Pick<ComparedText, 'text'> {
+interface FileText extends Pick<ComparedText, 'text' | 'filePath'> {
   reload(): Promise<void>;
 }
 
@@ -66,6 +66,7 @@ export class DocumentComparisons {
     return (
       file && {
         title,
+        filePath: path,
         text: () => inEditor() ?? file.text(),
         reload: async () => (inEditor() === undefined ? file.reload() : undefined),
       }
@@ -83,6 +84,7 @@ export class DocumentComparisons {
   #fileText(path: string, options: DocumentReadOptions, first?: Text): FileText {
     let text = first;
     return {
+      filePath: path,
       text: () => text,
       reload: async () => {
         // Only a window that closes gives the reading up.

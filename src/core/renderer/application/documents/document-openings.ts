@@ -9,6 +9,7 @@ import { TabOpeningPresentation, type FileOpening } from '../../workbench/tabs/t
 import type { DocumentPorts, StoredDraft } from './contract.ts';
 import type { FileDocument } from './file-document-editor.ts';
 import { type DocumentContent, type DocumentRead, isBinary } from './read-document.ts';
+import { cursorIn } from './stored-cursor.ts';
 
 /** How a tab is to show its document once somebody looks at it. */
 export interface OpeningRequest {
@@ -149,7 +150,7 @@ export class DocumentOpenings {
     if (path !== undefined && read) this.#follow(tab, path, restored, read);
 
     const { takesFocus } = waiting;
-    const { cursorLine, cursorColumn = 1 } = request;
+    const { cursorLine, cursorColumn = 1 } = (unsaved && cursorIn(unsaved, draft?.afterCursor)) ?? request;
     tab.onActivate = (mayFocus) => mayFocus && editor.focus();
     if (cursorLine !== undefined) this.#ports.revealPlace(editor, cursorLine, cursorColumn, takesFocus);
     else if (takesFocus && this.#ports.groups.activeTab === tab) editor.focus();

@@ -1,12 +1,6 @@
 import { EditorView } from '@codemirror/view';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
-import {
-  offsetOf,
-  positionAtOffset,
-  type ChangeRecord,
-  type CursorRecord,
-  type EditorHandle,
-} from '../../workbench/editor/contract.ts';
+import { offsetOf, type ChangeRecord, type CursorRecord, type EditorHandle } from '../../workbench/editor/contract.ts';
 import type { EditorGroup, Tab } from '../../workbench/tabs/contract.ts';
 import { fileTab, untitledTab } from '../tabs/file-tabs.ts';
 import type { EditorInput } from '../tabs/tab-lifecycles.ts';
@@ -24,6 +18,7 @@ import {
 } from './protected-config/protected-config-tab.ts';
 import type { DocumentContent } from './read-document.ts';
 import { askAboutReopening } from './save-questions.ts';
+import { cursorAt, type StoredCursor, textAfterCursor } from './stored-cursor.ts';
 
 const BYTES_PER_MB = 1024 * 1024;
 
@@ -196,7 +191,9 @@ export class EditorTabService {
     if (!tab.dirty || revision === undefined) return cursor;
     const { encoding, eol } = this.#formOf(tab);
     const baseRevision = this.#ports.sync.baseRevision(tab.id);
-    return { ...cursor, unsaved: { text: editor.view.state.doc, revision, baseRevision, encoding, eol } };
+    const { doc: text, selection } = editor.view.state;
+    const afterCursor = textAfterCursor(text, selection.main.head);
+    return { ...cursor, unsaved: { text, revision, baseRevision, encoding, eol, afterCursor } };
   }
 
   /** Shows text that nobody can change, for a plugin. */
@@ -343,7 +340,6 @@ export class EditorTabService {
 }
 
 /** Where an editor's main cursor stands, for the session. */
-function cursorOf({ view }: EditorHandle): { readonly cursorLine: number; readonly cursorColumn: number } {
-  const { line, character } = positionAtOffset(view.state.doc, view.state.selection.main.head);
-  return { cursorLine: line + 1, cursorColumn: character + 1 };
+function cursorOf({ view }: EditorHandle): StoredCursor {
+  return cursorAt(view.state.doc, view.state.selection.main.head);
 }

@@ -181,9 +181,15 @@ test('any two files can be compared, and are followed in their tabs and on disk'
   window.sessions.getEditor(id)!.view.dispatch({ changes: { from: 0, insert: 'still ' } });
   await expect.poll(() => compared.at(-1)).toBe('still unsaved one | two');
   window.closeTab(id);
-  disk.files.set('/q/a', 'newer');
-  comparison.onVisibilityChanged!(true);
-  await expect.poll(() => compared.at(-1)).toBe('one | newer');
+  for (const [text, look] of [
+    ['newer', () => comparison.onVisibilityChanged!(true)],
+    ['changed in sight', () => window.comparisons!.filesChanged((path) => path === '/q/a')],
+    ['changed outside the project', () => globalThis.dispatchEvent(new Event('focus'))],
+  ] as const) {
+    disk.files.set('/q/a', text);
+    look();
+    await expect.poll(() => compared.at(-1)).toBe(`one | ${text}`);
+  }
   await window.documentComparisons!.compare('/p/a', '/p/gone');
   expect(window.notices).toEqual(['“gone” could not be read from disk.']);
 });

@@ -420,6 +420,6 @@ function isNothing({ folders, tabs, breakpoints, pluginViews, pluginDocuments }:
   return folders.length === 0 && tabs.length === 0 && !breakpoints && !pluginViews && !pluginDocuments;
 }
 
-function withoutFolder({ id, baseRevision, encoding, eol }: SessionDraft): SessionDraft {
-  return { id, baseRevision, encoding, eol };
+function withoutFolder({ id, baseRevision, encoding, eol, afterCursor }: SessionDraft): SessionDraft {
+  return { id, baseRevision, encoding, eol, afterCursor };
 }

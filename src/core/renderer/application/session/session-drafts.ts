@@ -1,7 +1,12 @@
 import type { Text } from '@codemirror/state';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
-import { DRAFT_PIECE_UNITS, type KeptDraftPieces, type SessionDraft } from '#contracts/shared/workspace/session.ts';
+import {
+  DRAFT_PIECE_UNITS,
+  type KeptDraftPieces,
+  type SessionDraft,
+  type TextAfterCursor,
+} from '#contracts/shared/workspace/session.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
 import { yieldBrowserTask } from '../../ui/kit/yield-browser-task.ts';
@@ -17,6 +22,7 @@ export interface UnsavedText {
   readonly baseRevision: string | null;
   readonly encoding: FileEncoding;
   readonly eol: 'lf' | 'crlf';
+  readonly afterCursor?: TextAfterCursor | undefined;
 }
 
 interface StoredText {
@@ -69,10 +75,10 @@ export class SessionDrafts {
   referenceTo(tabId: string, unsaved: UnsavedText, folder: string | null): SessionDraft | undefined {
     const stored = this.#stored.get(tabId);
     if (stored?.folder !== folder) return undefined;
-    const { encoding, eol } = unsaved;
+    const { encoding, eol, afterCursor } = unsaved;
     // A text from before the last save must not pass for one that was made from it.
     const { baseRevision } = stored.revision === unsaved.revision ? unsaved : stored;
-    return { id: stored.id, baseRevision, encoding, eol };
+    return { id: stored.id, baseRevision, encoding, eol, afterCursor };
   }
 
   /** Stores a text in pieces, one a turn, so that no turn of the page or the host gets long. */

@@ -58,6 +58,28 @@ test('a window comes back as it was: groups, tabs, carets and unsaved text', asy
   expect(next.texts()['Untitled 2*']).toBe('😀 notes');
 });
 
+test.each([
+  ['text is newer', 'sessionsFull', 'one\nand two!last'],
+  ['text is older', 'draftsFull', 'one!last'],
+] as const)(
+  'after a crash the caret stands behind the last words that came back, where the %s than the list',
+  async (_, full, text) => {
+    const disk = new TestDisk();
+    disk.files.set('/p/a', 'last');
+    const window = openTestWindow({ disk });
+    await window.editorTabs.openFilePath('/p/a');
+    window.type('one');
+    await window.session.flush();
+    disk[full] = true;
+    window.type('\nand two');
+    await window.session.flush();
+
+    const next = await restart(disk);
+    next.type('!');
+    expect(next.texts()['a*']).toBe(text);
+  },
+);
+
 test('a caret that only moved is stored too', async () => {
   const disk = new TestDisk();
   disk.files.set('/p/a', 'one\ntwo');

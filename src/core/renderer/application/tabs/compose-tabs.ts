@@ -290,6 +290,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     fireFolderChanges(changes) {
       // Among so many changes may be the loss of the whole folder, which the watch over single files does not see.
       if (changes.bulk) documents.sync.checkAll();
+      comparisons?.filesChanged((path) => changes.bulk || changes.paths.includes(path));
       window.folderChanged?.(changes);
     },
   });

@@ -65,7 +65,8 @@ export function composeEdits(services: WorkbenchServices): Edits {
   );
   const find = lazy(
     () => Promise.all([import('./workbenches/find-in-files.ts'), workspaceEdits.load()]),
-    ([{ createFindInFiles }, { startReplacement }]) => createFindInFiles(services, displayPath, startReplacement),
+    ([{ createFindInFiles }, { startReplacement }]) =>
+      createFindInFiles(services, displayPath, startReplacement, () => isFindShown() && !popup.current?.isOpen),
     lifecycle.signal,
   );
   const popup = lazy(
@@ -136,6 +137,9 @@ export function composeEdits(services: WorkbenchServices): Edits {
     projectChanged() {
       popup.current?.close();
       workspaceEdits.current?.review.discard();
+    },
+    folderChanged({ paths, bulk }) {
+      if (bulk || paths.some((path) => !/[\\/]\.git(?:[\\/]|$)/.test(path))) find.current?.filesChanged();
     },
     closeGuard: {
       name: 'edits',

@@ -119,6 +119,7 @@ export function composeTests(services: WorkbenchServices, neighbours: TestNeighb
       if (workflow) runBackground('tests', () => workflow.projectChanged());
       for (const { tab } of tabs.groups.allTabs()) if (tabs.sessions.getEditor(tab.id)) documentOpened(tab.id);
     },
+    folderChanged: (changes) => workbench.current?.workflow.filesChanged(changes),
     cleanups: { testWorkbench: () => workbench.current?.dispose() },
     dispose: () => workbench.current?.dispose(),
   };

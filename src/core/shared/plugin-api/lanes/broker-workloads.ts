@@ -11,6 +11,18 @@ export interface PluginBrokerWorkloadSlots {
 const SESSION_READS: ReadonlySet<unknown> = new Set(['read', 'historyRead', 'list', 'recent']);
 const WAITS: ReadonlySet<string> = new Set(['textStream.wait', 'textStream.waitReady', 'agents.gateway.next']);
 
+/** Each gives a part of what is open, and a large text has thousands. Their slots and buffers bound them, no minute. */
+const PIECES: ReadonlySet<string> = new Set([
+  'resource.readStream',
+  'resource.readLines',
+  'resource.readRange',
+  'textStream.read',
+]);
+
+export function isPluginBrokerPiece(method: string): boolean {
+  return PIECES.has(method);
+}
+
 export function pluginBrokerWorkload(
   method: string,
   [first, second]: readonly unknown[],

@@ -1,5 +1,5 @@
 /** What the well-known adapters need beyond what people write. A configuration's own values win. */
-import { existsSync } from 'node:fs';
+import { existsSync, readlinkSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -43,7 +43,7 @@ export async function launchForAdapter(launch: AdapterLaunch, signal: AbortSigna
       // A child process would wait for a client of its own, and none comes.
       return { subProcess: false, ...configuration };
     case 'codelldb':
-      return forLldb(configuration);
+      return forLldb(configuration, cwd);
     case 'delve':
       return forDelve(configuration, cwd);
     default:
@@ -107,8 +107,27 @@ function forBrowser(configuration: DebugLaunchConfiguration, root: string): Debu
   };
 }
 
-function forLldb({ processId, ...configuration }: DebugLaunchConfiguration): DebugLaunchConfiguration {
+function executableOf({ program, processId }: DebugLaunchConfiguration, root: string): string | null {
+  if (typeof program === 'string') return resolve(root, program);
+  try {
+    return readlinkSync(`/proc/${Number(processId)}/exe`);
+  } catch {
+    return null;
+  }
+}
+
+/** Cargo keeps its records beside what it builds, and above examples and tests. */
+function isBuiltByCargo(executable: string | null): boolean {
+  if (executable === null) return false;
+  const folder = dirname(executable);
+  return [folder, dirname(folder)].some((each) => existsSync(join(each, '.fingerprint')));
+}
+
+function forLldb(launch: DebugLaunchConfiguration, root: string): DebugLaunchConfiguration {
+  const { processId, ...configuration } = launch;
   return {
+    // Otherwise a vector shows its length in place of its elements.
+    ...(isBuiltByCargo(executableOf(launch, root)) && { sourceLanguages: ['rust'] }),
     // Its name for the process to attach to is another.
     ...(processId !== undefined && { pid: Number(processId) }),
     ...(configuration as DebugLaunchConfiguration),

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
@@ -6,6 +7,7 @@ import { DEFAULT_DEBUG_ADAPTERS } from '#core/shared/developer/default-debug-ada
 import { writeFiles } from '#test/driver/fixture.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { normalizeDebugLaunchConfiguration, selectDebugAdapter } from './adapter-choice.ts';
+import { launchForAdapter } from './adapter-arguments.ts';
 import { compiledDebugTarget, javaCompiledMainExists } from './compiled-targets.ts';
 import { withAdapterType } from './generated-launch.ts';
 import { prepareDebugLaunchConfiguration } from './launch-environment.ts';
@@ -144,4 +146,18 @@ test('a C# or Java source is launched as what was built from it, or not at all',
   expect(await built('java-debug', { program: 'Main.kt', mainClass: 'K', classPaths: ['x'] })).toEqual(
     launch({ type: 'java', mainClass: 'K', classPaths: ['x'] }),
   );
+});
+
+test('lldb is told of Rust where Cargo has built the program', async () => {
+  const root = temporaryFolder();
+  mkdirSync(join(root, 'target/debug/.fingerprint'), { recursive: true });
+  const adapter = DEFAULT_DEBUG_ADAPTERS.find(({ id }) => id === 'codelldb')!;
+  const languagesOf = async (fields: Fields) => {
+    const resolved = { adapter, configuration: launch(fields), cwd: root, launchEnvironment: {} };
+    return (await launchForAdapter(resolved as never, new AbortController().signal))['sourceLanguages'];
+  };
+  expect(await languagesOf({ program: join(root, 'target/debug/app') })).toEqual(['rust']);
+  expect(await languagesOf({ program: 'target/debug/examples/app' })).toEqual(['rust']);
+  expect(await languagesOf({ program: 'target/debug/app', sourceLanguages: ['c'] })).toEqual(['c']);
+  expect(await languagesOf({ program: 'build/app' })).toBeUndefined();
 });

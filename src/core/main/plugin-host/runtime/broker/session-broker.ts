@@ -22,7 +22,11 @@ import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { PLUGIN_BROKER_ADMISSION_LIMITS } from '#core/shared/plugin-api/failures/limits.ts';
 import { MinuteWindow } from '#core/shared/plugin-api/failures/minute-window.ts';
 import { PluginCallTokenLedger } from '#core/shared/plugin-api/failures/token-ledger.ts';
-import { pluginBrokerWorkload, PluginBrokerWorkloadBudget } from '#core/shared/plugin-api/lanes/broker-workloads.ts';
+import {
+  isPluginBrokerPiece,
+  pluginBrokerWorkload,
+  PluginBrokerWorkloadBudget,
+} from '#core/shared/plugin-api/lanes/broker-workloads.ts';
 import { remember } from '#core/shared/plugin-api/lanes/recent.ts';
 import {
   assertPluginCallCurrent,
@@ -160,7 +164,11 @@ export class PluginMainSessionBroker {
     const refuse = (error: string): void => this.#refuse(requestId, error);
     const now = clock.now();
     const workload = pluginBrokerWorkload(method, args, invocationId);
-    const windows = workload === 'interactive' ? [this.#rate] : [this.#rate, this.#backgroundRate];
+    const windows = isPluginBrokerPiece(method)
+      ? []
+      : workload === 'interactive'
+        ? [this.#rate]
+        : [this.#rate, this.#backgroundRate];
     if (windows.some((window) => window.isFull(now))) return refuse(PLUGIN_LANE_CODES.queueExhausted);
     const policy = pluginBrokerCallPolicy(method);
     if (!policy || pluginWorkerMethodRefusal(method, tier, capabilities) || !isPluginWorkerBrokerCall(method, args)) {

@@ -24,6 +24,7 @@ import {
   TestWorker,
   wire,
 } from '#core/shared/plugin-api/lanes/testing.ts';
+import { REF } from '#contracts/plugin-api/workers/testing/sample-calls.ts';
 import { seededRandom } from '#core/shared/testing/random-steps.ts';
 import { endObservationTurn } from '../../../platform/paths/observations.ts';
 import { WindowWorkspaceContexts } from '../../../workspace/contexts.ts';
@@ -306,6 +307,15 @@ describe('the broker', () => {
     consumer.lanes.retire('invoke-command', 'c');
     await clock.advance(1000);
     expect(await ask('still', HOST_BOUND)).toMatchObject({ error: EXHAUSTED });
+  });
+
+  test('a loop over a large text reads it to the end, and leaves the minute to other calls', async () => {
+    const operation = (): string => 'a piece';
+    const { ask } = await start(operation, SMALL_GRANTS, ['files'], () => true);
+    for (let count = 0; count < 2100; count += 1) {
+      expect(await ask(`r${count}`, 'resource.readStream', [REF])).toMatchObject({ ok: true });
+    }
+    expect(await ask('other', 'workspace.roots')).toMatchObject({ ok: true });
   });
 
   test('a call that outlives its command is answered as cancelled, and its value is released', async () => {

@@ -1,13 +1,14 @@
 import { MAX_TEST_PREPARE_CANDIDATES } from '#contracts/shared/developer/test/limits.ts';
 import type { TestPrepareRequest } from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
+import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
 import type { TestCandidate } from '#core/shared/developer/test/candidates.ts';
 import { isNamedLikeTests } from '#core/shared/developer/test/file-names.ts';
 import type { CancelTimer } from '#core/shared/lifecycle/clock.ts';
 import { absolutePath } from '../../../model/developer/test/contract.ts';
-import { MARK_DELAY_MS } from '../../../model/developer/test/limits.ts';
+import { DISCOVERY_DELAY_MS, MARK_DELAY_MS } from '../../../model/developer/test/limits.ts';
 import type { TestProjectModel } from '../../../model/developer/test/project-model.ts';
 import type { OpenTestDocument, TestRunRequest, TestWorkflowPorts } from './contract.ts';
 import { discoverTestScope, exactScope, fileScope, languageOf } from './test-discovery.ts';
@@ -20,6 +21,9 @@ export class TestDocuments {
   readonly #ports: TestWorkflowPorts;
   readonly #model: TestProjectModel;
   readonly #markTimers = new Map<string, CancelTimer>();
+  /** The runners of the files whose tests are listed as they are on disk. */
+  readonly #listed = new Map<string, TestRunnerId>();
+  #cancelRenewal: CancelTimer | undefined;
   #discoveryEpoch = 0;
   #isDisposed = false;
 
@@ -40,7 +44,30 @@ export class TestDocuments {
     return root !== null && isWorkspaceRelativePath(path) ? { root, path } : null;
   }
 
-  async refreshDiscovery(): Promise<void> {
+  refreshDiscovery(): Promise<void> {
+    this.#listed.clear();
+    return this.#discover();
+  }
+
+  /** Lists anew what has changed on disk, if somebody has asked for the project's tests. */
+  filesChanged({ paths, bulk }: FolderChanges): void {
+    if (this.#discoveryEpoch === 0) return;
+    if (bulk) this.#listed.clear();
+    const changed = paths.flatMap((each) => this.locate(each)?.path ?? []);
+    for (const path of changed) this.#listed.delete(path);
+    const known = this.#model.paths();
+    const isAboutTests = (path: string): boolean =>
+      isNamedLikeTests(path) ||
+      /(?:^|\/)package\.json$/.test(path) ||
+      known.some((file) => file.path === path || file.path.startsWith(`${path}/`));
+    if (!bulk && !changed.some(isAboutTests)) return;
+    this.#cancelRenewal ??= this.#ports.clock.after(DISCOVERY_DELAY_MS, () => {
+      this.#cancelRenewal = undefined;
+      this.#discover().catch((error: unknown) => console.warn('[testing] the tests could not be listed anew:', error));
+    });
+  }
+
+  async #discover(): Promise<void> {
     const epoch = ++this.#discoveryEpoch;
     const root = this.#ports.workspaceRoot();
     if (root === null || this.#isDisposed) return this.#model.setProject(null, []);
@@ -55,11 +82,16 @@ export class TestDocuments {
     const inUse = this.#model.paths().filter((file) => (file.running || file.continuous) && isUnlisted(file.path));
     this.#model.setProject(root, root === this.#model.projectRoot() ? [...files, ...inUse] : files);
     for (const { path, runner } of files) {
-      if (!this.#model.file(path)) continue;
+      const { result } = this.#model.file(path) ?? {};
+      if (result === undefined || this.#listed.get(path) === runner) continue;
       // A file that can't be read stays in the tree, without tests.
       const read = await this.#read(root, path, runner, 1).catch(() => null);
       if (!isCurrent()) return;
+      this.#listed.set(path, runner);
       if (read?.found.kind === 'ready') this.#model.discovered(path, read.found.candidates);
+      const revisions = [result?.ref.revision, read?.document.revision];
+      if (revisions.every((each) => each?.startsWith('disk:')) && revisions[0] !== revisions[1])
+        this.#model.invalidate(path);
     }
   }
 
@@ -111,6 +143,7 @@ export class TestDocuments {
 
   dispose(): void {
     this.#isDisposed = true;
+    this.#cancelRenewal?.();
     for (const cancel of this.#markTimers.values()) cancel();
   }
 

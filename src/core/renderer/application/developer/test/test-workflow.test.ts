@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TestPrepareRequest } from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunResult, TestStatus } from '#contracts/shared/developer/test/results.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
+import { DISCOVERY_DELAY_MS } from '../../../model/developer/test/limits.ts';
 import { outcomeOfBatch } from '../../../model/developer/test/test-batch-outcome.ts';
 import { runResult, testNode } from '../../../model/developer/test/testing.ts';
 import { TerminalLaunchLifecycle } from '../../../workbench/terminal/launch-lifecycle.ts';
@@ -187,6 +188,36 @@ test('only the files that are listed are read', async () => {
   world.names = Array.from({ length: 600 }, (_, index) => `t${index}`);
   await workflow.refreshDiscovery();
   expect(devTestSource).toHaveBeenCalledTimes(512);
+});
+
+test('the listed tests are those on disk, of which only the changed ones are read again', async () => {
+  const { workflow, world, clock, devTestSource, end } = start();
+  const changes = (paths: string[], bulk = false) => ({ path: '/p', paths, bulk });
+  workflow.filesChanged(changes([B]));
+  await clock.advance(DISCOVERY_DELAY_MS);
+  expect(devTestSource).not.toHaveBeenCalled();
+  await workflow.refreshDiscovery();
+  await Promise.all([workflow.runFile(B), end(0, 'passed')]);
+  await workflow.waitSettled();
+  const listed = () => workflow.model.paths().map(({ path, candidates }) => `${path[0]}${candidates.length}`);
+  expect(listed()).toEqual(['a2', 'b2']);
+
+  devTestSource.mockResolvedValue({ source: "it('only', () => f());", revision: 'disk:1' });
+  for (const [names, change, reads, expected] of [
+    ['ab', changes(['/p/x.js', '/p/.git/HEAD']), 0, ['a2', 'b2']],
+    ['ab', changes([B]), 1, ['a2', 'b1']],
+    ['abc', changes(['/p/c.test.js']), 1, ['a2', 'b1', 'c1']],
+    ['abd', changes([], true), 2, ['a2', 'b1', 'd1']],
+    ['ab', changes(['/p/d.test.js']), 0, ['a2', 'b1']],
+  ] as const) {
+    world.names = names.split('');
+    devTestSource.mockClear();
+    workflow.filesChanged(change);
+    await clock.advance(DISCOVERY_DELAY_MS);
+    await vi.waitFor(() => expect(listed()).toEqual(expected));
+    expect(devTestSource).toHaveBeenCalledTimes(reads);
+  }
+  expect(workflow.model.file('b.test.js')).toMatchObject({ edited: true, result: { outcome: 'completed' } });
 });
 
 test('batches run file after file, rerun only what failed, and end with a stop or another project', async () => {

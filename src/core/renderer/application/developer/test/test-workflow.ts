@@ -6,6 +6,7 @@ import type {
 } from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
+import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import type { Event } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import { settleAll } from '#core/shared/lifecycle/settle-all.ts';
 import {
@@ -29,6 +30,7 @@ import type {
   TestWorkflowPorts,
 } from './contract.ts';
 import { rerunFailedFiles, waitForTestResult, waitForTestSettlement } from './test-batch.ts';
+import { languageOf } from './test-discovery.ts';
 import { TestCollection } from './test-collection.ts';
 import { TestController } from './test-controller.ts';
 import { TestDocuments } from './test-documents.ts';
@@ -230,6 +232,13 @@ export class AppTestWorkflow implements TestWorkflow {
   documentSaved(filePath: string): void {
     this.model.sourceSaved();
     this.#continuous.saved(filePath);
+  }
+
+  filesChanged(changes: FolderChanges): void {
+    this.#documents.filesChanged(changes);
+    // What a run writes is no change of what it tests.
+    if (isUnderWay(this.snapshot())) return;
+    if (changes.bulk || changes.paths.some((path) => languageOf(path) !== null)) this.model.sourceSaved();
   }
 
   /** The file's next editor counts its revisions anew, so they say nothing about this one's result. */

@@ -19,11 +19,13 @@ export function createFindInFiles(
   services: Services,
   displayPath: (path: string) => string,
   startReplacement: () => Replacement,
+  mayRenew: () => boolean,
 ): FindInFilesPanel {
   const find = new FindInFilesPanel({
     ...searchPorts(services, displayPath),
     workspaceRevision: () => services.tabs.workspace.current.revision,
     startReplacement,
+    mayRenew,
     notify: services.notify,
     createReplacementWorker: () => new Worker('workers/replacement.js', { type: 'module' }),
   });

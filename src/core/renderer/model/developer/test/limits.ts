@@ -21,6 +21,8 @@ export const TREE_SLICE_STEPS = 4096;
 export const CONTINUOUS_DELAY_MS = 300;
 /** A pause in typing, after which a file's marks come back. */
 export const MARK_DELAY_MS = 300;
+/** A change of branches tells of its files in several batches. */
+export const DISCOVERY_DELAY_MS = 1000;
 
 /** Small enough for an agent to read whole. */
 export const TEST_FAILURE_HANDOFF_LIMITS = { maxFailures: 100, maxRequestBytes: 256 * 1024 } as const;

@@ -75,7 +75,10 @@ export class TestProjectModel {
       this.#files.clear();
       this.#recentRuns = [];
     }
-    const entries = files.map((file) => this.#files.get(file.path) ?? freshEntry(file));
+    const entries = files.map((file) => {
+      const known = this.#files.get(file.path) ?? freshEntry(file);
+      return known.runner === file.runner ? known : { ...known, runner: file.runner };
+    });
     const kept = new Set(entries.toSorted((left, right) => worthOf(right) - worthOf(left)).slice(0, MAX_MODEL_FILES));
     this.#files.clear();
     for (const file of entries) if (kept.has(file)) this.#files.set(file.path, file);

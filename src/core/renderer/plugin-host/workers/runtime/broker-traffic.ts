@@ -7,7 +7,7 @@ import { isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts'
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { PLUGIN_BROKER_ADMISSION_LIMITS } from '#core/shared/plugin-api/failures/limits.ts';
 import type { PluginCallTokenLedger } from '#core/shared/plugin-api/failures/token-ledger.ts';
-import { pluginBrokerWorkload } from '#core/shared/plugin-api/lanes/broker-workloads.ts';
+import { isPluginBrokerPiece, pluginBrokerWorkload } from '#core/shared/plugin-api/lanes/broker-workloads.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import {
   type BrokerFlightResult,
@@ -72,13 +72,15 @@ export class PluginBrokerTraffic {
     const { calls } = this;
     const now = this.#ports.clock.now();
     const workload = pluginBrokerWorkload(method, args, invocationId);
+    const isPiece = isPluginBrokerPiece(method);
     const windows = [
-      { window: calls.brokerCalls, name: 'Broker call', limit: MAX_BROKER_CALLS_PER_MINUTE },
-      workload !== 'interactive' && {
-        window: calls.backgroundCalls,
-        name: 'Background call',
-        limit: PLUGIN_BROKER_ADMISSION_LIMITS.backgroundCallsPerMinute,
-      },
+      !isPiece && { window: calls.brokerCalls, name: 'Broker call', limit: MAX_BROKER_CALLS_PER_MINUTE },
+      !isPiece &&
+        workload !== 'interactive' && {
+          window: calls.backgroundCalls,
+          name: 'Background call',
+          limit: PLUGIN_BROKER_ADMISSION_LIMITS.backgroundCallsPerMinute,
+        },
       PLUGIN_NOTIFICATION_METHODS.includes(method) && {
         window: calls.notifications,
         name: 'Notification',

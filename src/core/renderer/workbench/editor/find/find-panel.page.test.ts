@@ -93,6 +93,21 @@ it('ignores results on their way out, and searches again after another view took
   await vi.waitFor(() => expect(status()).toContain('3 matches'));
 });
 
+it('follows the files on disk, in the place where the person is', async () => {
+  const present: Record<string, string> = { ...files };
+  const { panel, search, status, rows, focused } = openPanel(present, { mayRenew: () => true });
+  panel.focus('one');
+  await vi.waitFor(() => expect(status()).toBe('3 matches in 2 files'));
+  panel.el.querySelector<HTMLElement>('[data-row="1:0"]')!.click();
+  panel.el.querySelector<HTMLElement>('[data-row="1:0"]')!.focus();
+  delete present['/work/a.ts'];
+  present['/work/z.ts'] = 'one more';
+  panel.filesChanged();
+  panel.filesChanged();
+  await vi.waitFor(() => expect(rows()).toEqual(['b.tssrc1', '1one = 1', 'z.ts1', '1one more']), 5000);
+  expect([status(), focused(), search.mock.calls.length]).toEqual(['2 matches in 2 files', '0:0', 2]);
+});
+
 it('shows no list, and replaces nothing, when one folder failed', async () => {
   const review = vi.fn();
   const { panel, search, status, rows } = openPanel(files, { workspaceFolders: () => ['/work', '/other'] }, review);

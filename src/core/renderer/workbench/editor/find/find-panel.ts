@@ -11,7 +11,7 @@ import { describeResult } from './describe-result.ts';
 import './find.css';
 import { FolderSearches, type FindOutcome, type FindResult, type FolderSearchPorts } from './folder-searches.ts';
 import { renderHitText } from './hit-text.ts';
-import { SEARCH_DELAY_MS } from './limits.ts';
+import { RENEWAL_DELAY_MS, RENEWAL_FACTOR, SEARCH_DELAY_MS } from './limits.ts';
 import { SearchModeToggle, type SearchMode } from './mode-toggle.ts';
 import { type CollectedReplacements, collectReplacements } from './replacement-jobs.ts';
 import { FindResultsViewport } from './results-viewport.ts';
@@ -20,6 +20,8 @@ export interface FindInFilesPorts extends FolderSearchPorts {
   displayPath(path: string): string;
   /** Opens the file of a hit and goes to its line. */
   open(hit: SearchHit): void;
+  /** Whether the results may be looked up again: the host has one search for each folder, whoever asks. */
+  mayRenew?(): boolean;
   /** The most hits that the person wants to see. */
   maxResults(): number;
   /** Begins a replacement. Its edits are made from the texts that it reads, and hold for exactly these. */
@@ -91,6 +93,10 @@ export class FindInFilesPanel {
   #interrupted = false;
   /** The results of the query as it stands are still to come. */
   #searching = false;
+  /** Files changed since the last search. */
+  #outdated = false;
+  #renewal: ReturnType<typeof setTimeout> | undefined;
+  #renewalDelay = RENEWAL_DELAY_MS;
   #replacing: AbortController | null = null;
   #disposed = false;
 
@@ -137,7 +143,7 @@ export class FindInFilesPanel {
     if (mode) this.#mode.set(mode, false);
     if (initialQuery) this.#query.value = initialQuery;
     if (withReplace) this.#showReplace(true);
-    if (initialQuery || this.#interrupted) this.schedule();
+    if (initialQuery || this.#interrupted || this.#outdated) this.schedule();
     this.#query.focus();
     this.#query.select();
   }
@@ -179,11 +185,18 @@ export class FindInFilesPanel {
     if (outcome && !this.#disposed) this.#showOutcome(outcome);
   }
 
+  /** Something changed on disk, so other lines may match now. */
+  filesChanged(): void {
+    if (!this.#last) return;
+    this.#outdated = true;
+    this.#renewal ??= setTimeout(() => void this.#renew(), this.#renewalDelay);
+  }
+
   /** Shows what replacing every match would change, in the files whose matches are listed. */
   async replaceAllMatches(): Promise<void> {
     if (this.#disposed || this.#replacing) return;
     // What is listed may be of an earlier query, or of files that changed since.
-    if (this.#searching || (this.#last && !this.#searches.isCurrent())) await this.runSearch();
+    if (this.#searching || (this.#last && (this.#outdated || !this.#searches.isCurrent()))) await this.runSearch();
     const last = this.#last;
     if (this.#searching || this.#replacing || !last || !this.#canReplace(last)) return;
     const newText = this.#replacement.value;
@@ -253,6 +266,7 @@ export class FindInFilesPanel {
     this.#disposed = true;
     this.#stopLanguageListener();
     clearTimeout(this.#timer);
+    clearTimeout(this.#renewal);
     this.#searches.cancel();
     this.#replacing?.abort();
     this.#results.dispose();
@@ -260,9 +274,25 @@ export class FindInFilesPanel {
     this.el.remove();
   }
 
+  /** Lists what matches by now, in the same place and without a word. */
+  async #renew(): Promise<void> {
+    this.#renewal = undefined;
+    const last = this.#last;
+    if (!last || this.#searching || this.#replacing || !this.#ports.mayRenew?.()) return;
+    this.#outdated = false;
+    const start = performance.now();
+    const outcome = await this.#searches.run(last.query, last.options, last.model.collapsedPaths);
+    this.#renewalDelay = Math.max(RENEWAL_DELAY_MS, RENEWAL_FACTOR * (performance.now() - start));
+    if (this.#disposed || this.#last !== last || this.#searching) return;
+    if (outcome?.kind !== 'found') this.#outdated = true;
+    else if (JSON.stringify(outcome.result.merged) !== JSON.stringify(last.merged))
+      this.#show(outcome.result, () => describeResult(outcome.result), true);
+  }
+
   #stopSearch(): void {
     clearTimeout(this.#timer);
     this.#interrupted = false;
+    this.#outdated = false;
     this.#results.lock();
     this.#searches.cancel();
   }
@@ -283,11 +313,11 @@ export class FindInFilesPanel {
   }
 
   /** A failed folder shows no list: what can't be seen must not be replaced either. */
-  #show(result: FindResult | null, status: () => string): void {
+  #show(result: FindResult | null, status: () => string, keepsPlace = false): void {
     this.#searching = false;
     this.#last = result?.merged.errorCode === undefined ? result : null;
     this.#tell(status);
-    this.#results.update(this.#last?.model ?? null);
+    this.#results.update(this.#last?.model ?? null, keepsPlace);
     this.#replaceAll.disabled = !this.#last || !this.#canReplace(this.#last);
   }
 

@@ -7,6 +7,10 @@ export const STEPS_PER_SLICE = 128;
 /** A search starts when typing pauses. */
 export const SEARCH_DELAY_MS = 250;
 
+/** Results follow the files on disk after this time, and take at most this small a part of the time. */
+export const RENEWAL_DELAY_MS = 1000;
+export const RENEWAL_FACTOR = 10;
+
 /** Lines up to which a preview is numbered. */
 export const NUMBERED_PREVIEW_LINES = 6_000;
 

@@ -60,17 +60,23 @@ export class FindResultsViewport {
     this.#viewport.setAttribute('aria-busy', 'true');
   }
 
-  update(model: FindResultModel | null): void {
+  /** Begins at the top, or where the list was if it is about the same query. */
+  update(model: FindResultModel | null, keepsPlace = false): void {
     const hadFocus = this.#viewport.contains(document.activeElement);
+    const before = keepsPlace && this.#model?.length ? this.#activeRow(this.#model) : undefined;
+    const group = model?.groups.find(({ path }) => path === before?.group.path);
     this.#model = model;
     this.#accepted = true;
-    this.#active = { group: 0, hit: -1 };
+    this.#active = { group: group?.index ?? 0, hit: group ? Math.min(before!.hitIndex, group.hits.length - 1) : -1 };
     this.#dropElements();
-    this.#viewport.scrollTop = 0;
+    if (!keepsPlace) this.#viewport.scrollTop = 0;
     this.#viewport.removeAttribute('aria-busy');
     this.#measure();
     this.#render();
-    if (hadFocus && model && model.length > 0) this.focus(0);
+    if (hadFocus && model && model.length > 0) {
+      const { group: active, hitIndex } = this.#activeRow(model);
+      this.focus(model.ordinal(active, hitIndex));
+    }
   }
 
   /** Builds all rows anew, for instance in another language. */
