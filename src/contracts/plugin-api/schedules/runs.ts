@@ -28,6 +28,9 @@ export function pluginScheduleMethodClass(method: string): PluginScheduleMethodC
   return reason === undefined ? { schedulable: true } : { schedulable: false, reason };
 }
 
+/** The code of a run that did not start because its plugin did not. The plugin may start at the next try. */
+export const SCHEDULE_PLUGIN_UNAVAILABLE = 'schedule_plugin_unavailable';
+
 export const isPluginScheduleOutcome = oneOf('succeeded', 'failed', 'outcome_unknown', 'aborted', 'not_started');
 export type PluginScheduleOutcome = Tested<typeof isPluginScheduleOutcome>;
 

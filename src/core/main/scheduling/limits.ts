@@ -3,6 +3,8 @@ export const PLUGIN_SCHEDULE_LIMITS = Object.freeze({
   maxOrdinal: 10_000_000,
   /** So many failures in a row pause a schedule until a person looks. */
   failureStreakPause: 5,
+  /** So often a run is tried whose plugin does not start. */
+  startTries: 5,
   /** Schedules of every state, of all plugins. With the most operations that a task may name, they fit the journal. */
   maxRecordsPerApplication: 1024,
   /** Automations and wake-ups share one installation. */

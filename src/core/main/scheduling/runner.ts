@@ -1,6 +1,6 @@
 /** Turns what is due into runs, and what came of them into the journal. */
 import type { PluginScheduleRunToken } from '#contracts/plugin-api/schedules/deliveries.ts';
-import type { PluginScheduleOutcome } from '#contracts/plugin-api/schedules/runs.ts';
+import { type PluginScheduleOutcome, SCHEDULE_PLUGIN_UNAVAILABLE } from '#contracts/plugin-api/schedules/runs.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { refusedSchedule, type PluginScheduleJournal, type ScheduleWriteResult } from './journal.ts';
 import { PLUGIN_SCHEDULE_CODES as CODES, PLUGIN_SCHEDULE_LIMITS as LIMITS } from './limits.ts';
@@ -61,6 +61,8 @@ export class PluginScheduleRunner {
   readonly #instanceId: string;
   readonly #observer: ((closure: ScheduleRunClosure) => void) | undefined;
   readonly #clock: Pick<Clock, 'monotonic'>;
+  /** Occurrences whose plugin did not start. */
+  readonly #unstarted = new Map<string, { readonly ordinal: number; readonly tries: number }>();
   /** One for each record. */
   readonly #live = new Map<string, LiveScheduleRun>();
 
@@ -178,7 +180,15 @@ export class PluginScheduleRunner {
   settle(runId: string, outcome: PluginScheduleOutcome, now: number, code?: string): ScheduleWriteResult {
     const run = this.live.find((live) => live.runId === runId);
     if (!run) return refusedSchedule(CODES.fenced, 'no such live run');
-    return this.#end(run, { outcome, code, counts: true }, now);
+    const hasPlugin = outcome !== 'not_started' || code !== SCHEDULE_PLUGIN_UNAVAILABLE;
+    return this.#end(run, { outcome, code, counts: hasPlugin || this.#isLastTry(run) }, now);
+  }
+
+  #isLastTry({ key, ordinal }: LiveScheduleRun): boolean {
+    const before = this.#unstarted.get(key);
+    const tries = before?.ordinal === ordinal ? before.tries + 1 : 1;
+    this.#unstarted.set(key, { ordinal, tries });
+    return tries >= LIMITS.startTries;
   }
 
   /** Ends a run that will never report. Where the attempt doesn't count, its occurrence is still owed. */

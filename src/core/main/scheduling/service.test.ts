@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/deliveries.ts';
+import { SCHEDULE_PLUGIN_UNAVAILABLE } from '#contracts/plugin-api/schedules/runs.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
 import { VersionedDocumentStore } from '../filesystem/durable/versioned-document-store.ts';
@@ -448,4 +449,26 @@ it('a manifest’s tasks may call only what can run unwatched', () => {
     expect(() => pluginScheduleDeclarations(manifest(denied), 'p', 'i')).toThrow(`p/sync may not run ${denied}`);
     expect(scheduleTaskDigests(manifest(denied), 'p', 'i')).toEqual({});
   }
+});
+
+it('an occurrence whose plugin does not start is tried again, a few times and while it makes sense', async () => {
+  const { service, delivered, open } = start();
+  open('w');
+  written(service.enable(request()));
+  const fail = () => service.report(delivered.at(-1)!.token.runId, 'not_started', SCHEDULE_PLUGIN_UNAVAILABLE);
+  await clock.advance(10 * MINUTE);
+  expect(delivered).toHaveLength(1);
+  fail();
+  expect(delivered).toHaveLength(1);
+  await clock.advance(MINUTE / 2);
+  expect(delivered.map(({ token }) => token.runOrdinal)).toEqual([1, 1]);
+  service.report(delivered.at(-1)!.token.runId, 'succeeded');
+  await clock.advance(10 * MINUTE);
+  expect(delivered.map(({ token }) => token.runOrdinal)).toEqual([1, 1, 2]);
+  for (let tries = 0; tries < PLUGIN_SCHEDULE_LIMITS.startTries; tries += 1) {
+    fail();
+    await clock.advance(MINUTE / 2);
+  }
+  expect(delivered).toHaveLength(2 + PLUGIN_SCHEDULE_LIMITS.startTries);
+  expect(service.journal.all()).toMatchObject([{ state: 'scheduled', lastSettledOrdinal: 2 }]);
 });

@@ -102,6 +102,8 @@ export class PluginScheduleService {
   }
 
   report(runId: string, outcome: PluginScheduleOutcome, code?: string): ScheduleWriteResult {
+    // What is owed still, because its plugin did not start, is not tried again at once.
+    if (outcome === 'not_started') this.#isBlocked = true;
     return this.#rearmed(this.runner.settle(runId, outcome, this.#now(), code));
   }
 

@@ -1,5 +1,5 @@
 import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/deliveries.ts';
-import type { PluginScheduleReport } from '#contracts/plugin-api/schedules/runs.ts';
+import { type PluginScheduleReport, SCHEDULE_PLUGIN_UNAVAILABLE } from '#contracts/plugin-api/schedules/runs.ts';
 import type { PluginHostFeature } from '../../plugin-host/feature.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
@@ -10,15 +10,21 @@ type Outcome = Omit<PluginScheduleReport, 'runId'>;
 export function composeSchedules({ hostApi }: WorkbenchServices, host: PluginHost): PluginHostFeature {
   let isUp = false;
 
+  async function started(pluginId: string) {
+    await host.passes.ownerReady(pluginId).catch(() => undefined);
+    const runtime = host.runtimes.workers.get(pluginId)?.runtime;
+    return runtime?.active ? runtime : null;
+  }
+
   async function outcomeOf({ pluginId, token, descriptor }: PluginScheduleDelivery): Promise<Outcome> {
     const { taskId, expiresAtMs } = token;
-    try {
-      await host.passes.ownerReady(pluginId);
-    } catch {
-      return { outcome: 'not_started', code: 'schedule_plugin_unavailable' };
+    let runtime = await started(pluginId);
+    if (!runtime) {
+      // What kept it from starting may have passed, and nobody may be there to ask for another try.
+      await host.reload(pluginId).catch(() => undefined);
+      runtime = await started(pluginId);
     }
-    const runtime = host.runtimes.workers.get(pluginId)?.runtime;
-    if (!runtime?.active) return { outcome: 'not_started', code: 'schedule_plugin_unavailable' };
+    if (!runtime) return { outcome: 'not_started', code: SCHEDULE_PLUGIN_UNAVAILABLE };
     try {
       await runtime.invokeSchedule(taskId, descriptor, expiresAtMs);
       return { outcome: 'succeeded' };
