@@ -15,6 +15,8 @@ from kernels import LocalKernel, Refusal, RemoteKernel
 
 # The host ends a session whose line passes 512 KiB.
 OUTPUT_BYTES = 128 * 1024
+# Escaped, a character takes up to twelve bytes.
+PIECE_CHARS = OUTPUT_BYTES // 12
 PAGE_BYTES = 256 * 1024
 KEPT_BYTES = 16 * 1024 * 1024
 START_SECONDS = 60
@@ -34,6 +36,14 @@ def say(message):
         sys.stdout.flush()
 
 
+def pieces(output):
+    """What a cell prints comes in any length. Nothing of it is lost for being long."""
+    text = output.get("text")
+    if output["type"] != "stream" or not isinstance(text, str):
+        return [fitted(output)]
+    return [{**output, "text": text[start : start + PIECE_CHARS]} for start in range(0, len(text), PIECE_CHARS)]
+
+
 def fitted(output):
     """An output that is too large keeps the beginning of its text, and says so."""
     try:
@@ -42,8 +52,7 @@ def fitted(output):
     except ValueError:
         pass
     text = output.get("text") or output.get("evalue") or output.get("data", {}).get("text/plain", "")
-    # Escaped, a character takes up to twelve bytes.
-    return {"executionId": output["executionId"], "type": output["type"], "text": str(text)[: OUTPUT_BYTES // 12], "truncated": True}
+    return {"executionId": output["executionId"], "type": output["type"], "text": str(text)[:PIECE_CHARS], "truncated": True}
 
 
 class Notebook:
@@ -67,7 +76,8 @@ class Notebook:
                 if kind == "stream" and content.get("name") == "stdout":
                     self.private[parent]["text"] += content.get("text", "")
             elif kind in OUTPUT_TYPES:
-                self.keep(fitted({**content, "executionId": parent, "type": kind}))
+                for piece in pieces({**content, "executionId": parent, "type": kind}):
+                    self.keep(piece)
             elif is_idle and parent in self.running:
                 self.running.discard(parent)
                 self.keep({"executionId": parent, "type": "done"})

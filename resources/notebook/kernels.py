@@ -27,7 +27,7 @@ class SelectedPython(KernelSpecManager):
     def get_kernel_spec(self, name):
         if name != SELECTED:
             return super().get_kernel_spec(name)
-        argv = [sys.executable, "-m", "ipykernel_launcher", "-f", "{connection_file}"]
+        argv = [sys.executable, os.path.join(os.path.dirname(os.path.abspath(__file__)), "kernel.py"), "-f", "{connection_file}"]
         return KernelSpec(argv=argv, display_name="Python %d.%d" % sys.version_info[:2], language="python")
 
 

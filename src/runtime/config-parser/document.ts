@@ -45,6 +45,8 @@ export interface CstDocument {
   readonly containers: Map<string, CstContainer>;
   /** The tables that TOML's dotted keys made. No header may open them again. */
   readonly dotted: Set<string>;
+  /** What a reader gets, for a format in which a line may change the ones before it. */
+  content?: () => unknown;
 }
 
 export const BYTE_ORDER_MARK = '\uFEFF';

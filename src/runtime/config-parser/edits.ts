@@ -89,7 +89,7 @@ export function inspectPluginConfigCst(text: unknown, format: unknown): ConfigCs
     const doc = parseFor(text, format);
     const entries = [...doc.entries.values()].map(({ path, spanStart }) => ({
       path,
-      owner: ownerAt(doc.text, spanStart),
+      owner: ownerAt(doc, spanStart),
     }));
     return { ok: true, format: doc.format, entries };
   });
@@ -107,7 +107,8 @@ export function planPluginConfigCstEdit(text: unknown, format: unknown, edit: Co
     const unchanged = { ok: true, outcome: 'unchanged', text: doc.text, diff: { change: 'none', secret } } as const;
     const edited = (change: 'insert' | 'replace' | 'remove', { start, end, text: put }: Replacement) => {
       const result = doc.text.slice(0, start) + put + doc.text.slice(end);
-      parseFor(result, format);
+      const next = parseFor(result, format);
+      if (contentBeside(next, path) !== contentBeside(doc, path)) refuse('unsupported-construct');
       return { ok: true, outcome: 'edited', text: result, diff: { change, secret } } as const;
     };
 
@@ -128,6 +129,21 @@ export function planPluginConfigCstEdit(text: unknown, format: unknown, edit: Co
   });
 }
 
+/** What the document says beside one entry and the maps that hold nothing else. */
+function contentBeside({ content }: CstDocument, path: ConfigPath): string | undefined {
+  return content && JSON.stringify(withoutEntry(content(), path));
+}
+
+function withoutEntry(value: unknown, [key, ...rest]: ConfigPath): unknown {
+  if (key === undefined) return undefined;
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return value ?? undefined;
+  const members = Object.entries(value).flatMap(([name, member]) => {
+    const left: unknown = name === key ? withoutEntry(member, rest) : member;
+    return left === undefined ? [] : [[name, left] as const];
+  });
+  return members.length === 0 ? undefined : Object.fromEntries(members);
+}
+
 function refusing<Answer>(work: () => Answer): Answer | ConfigCstRefused {
   try {
     return work();
@@ -139,7 +155,7 @@ function refusing<Answer>(work: () => Answer): Answer | ConfigCstRefused {
 function requireOwned(doc: CstDocument, entry: CstEntry, owner: string, mayBeMap: boolean): void {
   if (entry.refusal) refuse(entry.refusal);
   if (entry.kind !== 'scalar' && !mayBeMap) refuse('path-unaddressable');
-  if (ownerAt(doc.text, entry.spanStart) !== owner) refuse('not-owned');
+  if (ownerAt(doc, entry.spanStart) !== owner) refuse('not-owned');
 }
 
 /** The container that takes a new entry, and the maps that must be made in it first. */

@@ -56,6 +56,11 @@ function someYaml(random: Random, indent = ''): string {
       '[1, 2]',
       '{a: 1}',
       `\n${indent}- 1\n${indent}- q: 2`,
+      `${random.pick(['|', '>', '|-', '|+'])}\n${indent}   several\n${indent}   lines${random.pick(['', ' ', '\n'])}`,
+      `'several\n${indent}   lines'`,
+      '&x 1',
+      '&x {a: 1}',
+      '*x',
     ]);
     return `${indent}${key}: ${value}${note}`;
   });

@@ -23,8 +23,8 @@ const actor = {
   assertCurrent() {},
 };
 
-function setUp(argv = BRIDGE, remote?: Partial<NotebookRemote>) {
-  const [python, folder] = [program('systemPython'), makeProject()];
+function setUp(argv = BRIDGE, remote?: Partial<NotebookRemote>, files: Readonly<Record<string, string>> = {}) {
+  const [python, folder] = [program('systemPython'), makeProject(files)];
   const close = vi.fn();
   const sessions = new PluginNotebookSessions({
     files: { rootLocation: () => ({ path: folder, control: actor }) },
@@ -63,7 +63,13 @@ function setUp(argv = BRIDGE, remote?: Partial<NotebookRemote>) {
 
 test('cells run, show their variables, are interrupted and restarted, and leave no program', async () => {
   program('ipykernel');
-  const { ask, run, outputsUntil } = setUp();
+  // Files of the project that are named like modules which a kernel needs.
+  const taken = ['json', 'random', 'types', 'string', 'queue', 'tornado'];
+  const { ask, run, outputsUntil } = setUp(
+    BRIDGE,
+    undefined,
+    Object.fromEntries(taken.map((name) => [`${name}.py`, 'raise SystemExit()'])),
+  );
   expect((await ask('discover')).kernels[0]).toMatchObject({ name: 'python3', language: 'python' });
   await ask('start');
   const first = await run(`import os\nos.system('echo x')\nrows = [{'n': n} for n in range(250)]\n1 + 1`);
@@ -76,7 +82,10 @@ test('cells run, show their variables, are interrupted and restarted, and leave 
     next: 250,
   });
   expect(await refusalOf(() => ask('table', { variable: 'exit()' }))).toBe('notebook_variable_unknown');
-  expect((await run(`print('😀' * 1_000_000)`))[0]).toMatchObject({ type: 'stream', truncated: true });
+  const printed = await run(`for _ in range(500): print('😀' * 1000)\nprint('the end')`);
+  const whole = printed.map((output) => output.text ?? '').join('');
+  expect([whole.length, whole.slice(-8)]).toEqual([500 * 2001 + 8, 'the end\n']);
+  expect((await run(`'x' * 1_000_000`))[0]).toMatchObject({ type: 'execute_result', truncated: true });
   expect(await refusalOf(() => ask('poll', {}, { ...actor, ownerId: 'other' }))).toBe('notebook_session_closed');
 
   await run(`import time\nprint('looping', flush=True)\nwhile True: time.sleep(0.1)`, 'stream');
