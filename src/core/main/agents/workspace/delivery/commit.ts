@@ -1,6 +1,6 @@
 /** Writes a reviewed change as one commit. The person's files, index and other refs are never touched. */
 import { hash } from 'node:crypto';
-import { rm } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { AgentChange, AgentChangeSet } from '#contracts/shared/ai-tasks/changes/change-set.ts';
 import type { LeaseCommitProposal } from '#contracts/shared/ai-tasks/leases.ts';
@@ -110,10 +110,28 @@ export async function commitLeaseChangeSet(input: LeaseCommitInput): Promise<str
     const output = await git.run(args, { cwd: originRoot, env, ...(stdin !== undefined && { input: stdin }) });
     return Buffer.from(output).toString('utf8').trim();
   };
+  const storeRaw: Store = (_entry, file) => gitText(git, originRoot, 'hash-object', '-w', '--no-filters', '--', file);
+  let attributesTree: string | null = null;
   await removeIndex(indexFile);
   try {
     await run(['read-tree', baseCommit]);
-    await run(['update-index', '-z', '--index-info'], await indexInfo(input, converted));
+    // The attributes of the new tree say in which form Git keeps its files.
+    await run(['update-index', '-z', '--index-info'], await indexInfo(input, isAttributes, storeRaw));
+    if (changeSet.entries.some((entry) => isAttributes(entry.path))) {
+      attributesTree = await mkdtemp(`${indexFile}-`);
+      const lists = await run(['ls-files', '-z', '--', '.gitattributes', '*/.gitattributes']);
+      await run(['checkout-index', '-z', '--stdin', `--prefix=${attributesTree}/`], lists);
+    }
+    const names = changeSet.entries.flatMap(({ path: name, after }) => (after ? `${name}\0` : []));
+    const attributes = await run(['check-attr', '--cached', '-z', '--stdin', 'filter'], names.join(''));
+    const filtered = new Set(attributes.matchAll(FILTERED).map(([, name]) => name!));
+    const store = (entry: AgentChange, file: string): Promise<string> => {
+      const { kind, path: name, from } = entry;
+      // A new file is kept in the form that the attributes say, as if the person had added it.
+      const isConverted = kind === 'create' || filtered.has(name) || converted.has(from ?? name);
+      return isConverted ? storeConverted(input, name, file, attributesTree) : storeRaw(entry, file);
+    };
+    await run(['update-index', '-z', '--index-info'], await indexInfo(input, (name) => !isAttributes(name), store));
     const tree = await run(['write-tree']);
     const text = message.endsWith('\n') ? message : `${message}\n`;
     const commit = await run(['commit-tree', tree, '-p', baseCommit, '-F', '-'], text);
@@ -123,6 +141,7 @@ export async function commitLeaseChangeSet(input: LeaseCommitInput): Promise<str
     await run(['update-ref', ref, commit, ...(refMode === 'create-branch' ? [''] : [])]);
     return commit;
   } finally {
+    if (attributesTree !== null) await rm(attributesTree, { recursive: true, force: true });
     await removeIndex(indexFile);
   }
 }
@@ -132,39 +151,51 @@ async function removeIndex(indexFile: string): Promise<void> {
   for (const file of [indexFile, `${indexFile}.lock`]) await rm(file, { force: true });
 }
 
+type Store = (entry: AgentChange, file: string) => Promise<string>;
+
+const isAttributes = (name: string): boolean => path.posix.basename(name) === '.gitattributes';
+/** Of an answer to "check-attr -z": those paths that have a filter. */
+const FILTERED = /([^\0]+)\0filter\0(?!(?:unspecified|unset|set)\0)[^\0]+\0/g;
+
 /** Removals come first, so that a file can make room for a directory of its name. */
-async function indexInfo(input: LeaseCommitInput, converted: ReadonlySet<string>): Promise<string> {
+async function indexInfo(input: LeaseCommitInput, isMeant: (name: string) => boolean, store: Store): Promise<string> {
   const { changeSet, baseCommit } = input;
   const noObject = '0'.repeat(baseCommit.length);
-  const removed = changeSet.entries.flatMap(({ kind, path: name, from }) =>
-    kind === 'delete' ? [name] : kind === 'rename' ? [from!] : [],
-  );
-  const written = changeSet.entries.filter(({ after }) => after !== null);
+  const removed = changeSet.entries
+    .flatMap(({ kind, path: name, from }) => (kind === 'delete' ? [name] : kind === 'rename' ? [from!] : []))
+    .filter(isMeant);
+  const written = changeSet.entries.filter(({ path: name, after }) => after !== null && isMeant(name));
   const rows: string[] = [];
   await new SnapshotIo(0).each(written, async (entry, index) => {
     const mode = entry.after!.executable ? '100755' : '100644';
-    rows[index] = `${mode} ${await storeObject(input, entry, converted)}\t${entry.path}\0`;
+    const file = await imageFileOf(input, entry);
+    rows[index] = `${mode} ${await store(entry, file)}\t${entry.path}\0`;
   });
   return [...removed.map((name) => `0 ${noObject}\t${name}\0`), ...rows].join('');
 }
 
-async function storeObject(
-  { git, person, originRoot, snapshot: { layout } }: LeaseCommitInput,
-  { kind, path: name, from, after }: AgentChange,
-  converted: ReadonlySet<string>,
-): Promise<string> {
+async function imageFileOf({ snapshot: { layout } }: LeaseCommitInput, { after }: AgentChange): Promise<string> {
   const { digest } = after!;
-  const store = await readBlob(layout.staged, digest).then(
-    () => layout.staged,
-    async () => {
-      await readBlob(layout.baseline, digest);
-      return layout.baseline;
-    },
+  const isStaged = await readBlob(layout.staged, digest).then(
+    () => true,
+    () => false,
   );
-  const file = path.join(store, digest);
-  // A new file is kept in the form that the project's attributes say, as if the person had added it.
-  const isConverted = kind === 'create' || converted.has(from ?? name);
-  return isConverted
-    ? await gitText(person, originRoot, 'hash-object', '-w', `--path=${name}`, '--', file)
-    : await gitText(git, originRoot, 'hash-object', '-w', '--no-filters', '--', file);
+  if (!isStaged) await readBlob(layout.baseline, digest);
+  return path.join(isStaged ? layout.staged : layout.baseline, digest);
+}
+
+/** As Git would add the file to the project, or to a tree that has nothing but the attributes of the commit. */
+async function storeConverted(
+  { git, person, originRoot }: LeaseCommitInput,
+  name: string,
+  file: string,
+  attributesTree: string | null,
+): Promise<string> {
+  const args = ['hash-object', '-w', `--path=${name}`, '--', file];
+  if (attributesTree === null) return await gitText(person, originRoot, ...args);
+  const gitDir = await gitText(git, originRoot, 'rev-parse', '--absolute-git-dir');
+  const env = { GIT_DIR: gitDir, GIT_WORK_TREE: attributesTree };
+  return Buffer.from(await person.run(args, { cwd: attributesTree, env }))
+    .toString('utf8')
+    .trim();
 }

@@ -159,6 +159,20 @@ test('files that Git keeps with other line ends are committed as Git keeps them'
   });
 });
 
+test('files that a filter keeps as something else are committed in that form, also when the change brings the filter', async () => {
+  // The working tree has what the filter makes, as after a checkout without it.
+  const files = { '.gitattributes': '*.big filter=short\n', 'a.big': 'short\n', 'b.new': 'b\n' };
+  const { root, commit } = await reviewed(files, (copy) => {
+    writeFileSync(path.join(copy, '.gitattributes'), '*.big filter=short\n*.new filter=short\n');
+    for (const name of ['a.big', 'b.new', 'c.new']) writeFileSync(path.join(copy, name), 'something long\n');
+  });
+  runGit(root, 'config', 'filter.short.clean', 'echo short');
+  const { commit: sha } = valueOf(await commit('work'));
+  expect(['a.big', 'b.new', 'c.new'].map((name) => runGit(root, 'show', `${sha}:${name}`))).toEqual(
+    Array(3).fill('short'),
+  );
+});
+
 test('a verifier gets a copy of the reviewed tree, or of the one before', async () => {
   const { leases, leaseId } = await reviewed({ 'a.txt': 'one\n', 'b.txt': 'b\n' }, (copy) => {
     writeFileSync(path.join(copy, 'a.txt'), 'two\n');

@@ -7,6 +7,8 @@ const TIMEOUT_MS = 30_000;
 
 export interface PersonGitRunOptions {
   readonly cwd: string;
+  /** Added to the person's. */
+  readonly env?: Environment;
   readonly timeoutMs?: number;
   readonly maxBytes?: number;
 }
@@ -29,7 +31,7 @@ export function personGit(
         maxBytes: MAX_OUTPUT_BYTES,
         timeoutMs: TIMEOUT_MS,
         ...options,
-        env: { ...environment(), GIT_TERMINAL_PROMPT: '0' },
+        env: { ...environment(), ...options.env, GIT_TERMINAL_PROMPT: '0' },
       }),
   };
 }
