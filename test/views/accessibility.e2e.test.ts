@@ -30,6 +30,8 @@ const EXCEPTIONS = [
   ['.cm-line[style*="background-color"]'],
   // What a program in a terminal writes dimmed.
   ['.xterm-dim'],
+  // Code that nothing uses fades, so that the rest stands out.
+  ['.cm-lsp-unused'],
 ];
 
 /** All that another theme can change. */

@@ -27,7 +27,16 @@ if __name__ == "__main__":
 `;
 export const SHARE_FIXED = SHARE.replace('count < 0', 'count <= 0');
 const SHARE_TEST = 'from share import share\n\n\ndef test_share():\n    assert share(10, 2) == 5\n';
-export const REGRESSION = 'from share import share\n\n\ndef test_nobody():\n    assert share(10, 0) == -1\n';
+export const REGRESSION = `from share import share
+
+
+def test_nobody():
+    try:
+        part = share(10, 0)
+    except ZeroDivisionError:
+        part = None
+    assert part == -1
+`;
 export const COVERING = 'from share import share\n\n\ndef test_debt():\n    assert share(10, -1) == -1\n';
 const CANDIDATE = {
   schema: 'ide.generated-test@1',
