@@ -15,6 +15,7 @@ export const search = {
   showReplace: { en: 'Show replacement', ru: 'Показать замену' },
   hideReplace: { en: 'Hide replacement', ru: 'Скрыть замену' },
   badPattern: { en: 'Invalid pattern', ru: 'Ошибка в выражении' },
+  slowPattern: { en: 'Pattern takes too long', ru: 'Выражение ищется слишком долго' },
   noMatches: { en: 'No matches', ru: 'Нет совпадений' },
   matches: { en: '{{index}} of {{total}}', ru: '{{index}} из {{total}}' },
   count: {

@@ -31,11 +31,16 @@ export function* collectMatches(query: SearchQuery, state: EditorState): Generat
  * line's end for a pattern, or to that of the text if it may match a line break.
  */
 function* searchWindows({ regexp, search }: SearchQuery, doc: Text): Generator<{ end: number; reach: number }> {
-  const spansLines = /\\[sWDnr]|\n|\[\^/.test(search);
+  const isWhole = spansLines(search);
   const length = search.normalize('NFKD').length;
   for (let end = 0; end <= doc.length;) {
     end += SEARCH_STEP_UNITS;
-    if (regexp) end = spansLines || end >= doc.length ? doc.length + 1 : doc.lineAt(end).to + 1;
+    if (regexp) end = isWhole || end >= doc.length ? doc.length + 1 : doc.lineAt(end).to + 1;
     yield { end, reach: Math.min(doc.length, regexp ? end - 1 : end + length) };
   }
+}
+
+/** Whether a pattern may match a line break. */
+export function spansLines(pattern: string): boolean {
+  return /\\[sWDnr]|\n|\[\^/.test(pattern);
 }

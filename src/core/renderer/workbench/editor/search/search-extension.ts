@@ -1,18 +1,23 @@
 import { gotoLine, openSearchPanel, search, searchKeymap } from '@codemirror/search';
 import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
+import type { CreateWorker } from '../jobs/worker-job.ts';
+import { holdPatterns } from './held-patterns.ts';
 import { openReplacement, VornSearchPanel } from './search-panel.ts';
 
 /** Lines above and below a match show what it is part of. */
 const MATCH_MARGIN_PX = 100;
 
 /** Search in the text, with the workbench's panel. Going to a line is the palette's. */
-export function searchExtension(): Extension {
+export function searchExtension(
+  createTrialWorker: CreateWorker = () => new Worker('workers/pattern-trial.js', { type: 'module' }),
+): Extension {
   return [
+    holdPatterns,
     search({
       top: true,
       literal: true,
-      createPanel: (view) => new VornSearchPanel(view),
+      createPanel: (view) => new VornSearchPanel(view, createTrialWorker),
       scrollToMatch: (range) => EditorView.scrollIntoView(range, { yMargin: MATCH_MARGIN_PX }),
     }),
     keymap.of(searchKeymap.filter((binding) => binding.run !== gotoLine)),

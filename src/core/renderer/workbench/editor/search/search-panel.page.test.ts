@@ -1,9 +1,12 @@
-import { SearchQuery, setSearchQuery } from '@codemirror/search';
-import { expect, it, vi } from 'vitest';
+import { findNext, SearchQuery, setSearchQuery } from '@codemirror/search';
+import { EditorView } from '@codemirror/view';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import { runWorkerJob } from '../jobs/worker-job.ts';
 import { openTestEditor, type } from '../testing.ts';
+import { mayRunLong } from './held-patterns.ts';
 import { MAX_MATCHES } from './limits.ts';
-import { openFind } from './search-extension.ts';
+import { openFind, searchExtension } from './search-extension.ts';
 
 function openSearch(doc: string) {
   setLanguage('en');
@@ -62,6 +65,34 @@ it('steps through matches with Enter and marks a broken pattern', async () => {
   input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', keyCode: 27, bubbles: true }));
   expect(panel.isConnected).toBe(false);
 });
+
+it('looks for a pattern that may run for ever only where it comes to an end', async () => {
+  setLanguage('en');
+  const createWorker = () => new Worker(new URL('./pattern-trial.worker.ts', import.meta.url), { type: 'module' });
+  // The first start of a worker takes long on a busy machine.
+  await runWorkerJob(createWorker, { text: '', pattern: 'a' }, AbortSignal.timeout(60_000));
+  const view = new EditorView({ doc: 'aaa', parent: document.body, extensions: searchExtension(createWorker) });
+  onTestFinished(() => view.destroy());
+  openFind(view);
+  const count = (): string | null => view.dom.querySelector('.search-count')!.textContent;
+  const marks = (): number => view.dom.querySelectorAll('.cm-searchMatch').length;
+  view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search: '(a+)+$', regexp: true })) });
+  await vi.waitFor(() => expect([count(), marks()]).toEqual(['1 match', 1]), 20_000);
+  // Each further letter doubles the time: these would take days.
+  view.dispatch({ changes: { from: 3, insert: `${'a'.repeat(50)}!` } });
+  await vi.waitFor(() => expect([count(), marks()]).toEqual(['Pattern takes too long', 0]), 20_000);
+  findNext(view);
+  view.dispatch({ changes: { from: 3, to: view.state.doc.length } });
+  await vi.waitFor(() => expect([count(), marks()]).toEqual(['1 match', 1]), 20_000);
+}, 90_000);
+
+it.each([
+  ['(a+)+$', true],
+  ['(?:(a|b))*c', true],
+  ['((x?y)z){9}', true],
+  ['(foo|bar)?\\s*=\\s*(\\w+)', false],
+  ['(ab)+[(a+)+]\\(a+\\)+', false],
+])('tells whether the pattern %s may run for ever', (pattern, expected) => expect(mayRunLong(pattern)).toBe(expected));
 
 it('stops counting at its ceiling and finds what spans lines', async () => {
   const { search, count } = openSearch('x\n'.repeat(MAX_MATCHES + 5));

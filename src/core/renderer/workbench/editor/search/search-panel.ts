@@ -2,7 +2,6 @@ import {
   closeSearchPanel,
   findNext,
   findPrevious,
-  getSearchQuery,
   replaceAll,
   replaceNext,
   SearchQuery,
@@ -16,6 +15,8 @@ import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-ta
 import { element } from '../../../ui/kit/element.ts';
 import { icon, type IconName } from '../../../ui/kit/icon.ts';
 import { isPressed, labelButton, setPressed, toggleButton } from '../../../ui/kit/toggle-button.ts';
+import type { CreateWorker } from '../jobs/worker-job.ts';
+import { givenQuery, isHeld, tryHeldPattern } from './held-patterns.ts';
 import { RECOUNT_DELAY_MS } from './limits.ts';
 import { collectMatches, type Matches } from './matches.ts';
 import './search.css';
@@ -29,10 +30,13 @@ export class VornSearchPanel implements Panel {
   readonly top = true;
 
   readonly #view: EditorView;
+  readonly #createTrialWorker: CreateWorker;
   #query: SearchQuery;
   /** The matches last collected for the query; those of an earlier text are on their way out. */
   #matches: Matches | undefined;
   #collecting: CooperativeTask | undefined;
+  #trial: AbortController | undefined;
+  #isSlow = false;
   #recount: ReturnType<typeof setTimeout> | undefined;
 
   readonly #searchInput = this.#field('search-input');
@@ -66,9 +70,10 @@ export class VornSearchPanel implements Panel {
   );
   readonly #stopLanguageListener: () => void;
 
-  constructor(view: EditorView) {
+  constructor(view: EditorView, createTrialWorker: CreateWorker) {
     this.#view = view;
-    this.#query = getSearchQuery(view.state);
+    this.#createTrialWorker = createTrialWorker;
+    this.#query = givenQuery(view.state);
     // By this name the editor component finds the field to focus.
     this.#searchInput.setAttribute('main-field', 'true');
     this.dom = element(
@@ -116,6 +121,7 @@ export class VornSearchPanel implements Panel {
 
   destroy(): void {
     clearTimeout(this.#recount);
+    this.#trial?.abort();
     this.#collecting?.close();
     this.#collecting = undefined;
     this.#stopLanguageListener();
@@ -184,6 +190,9 @@ export class VornSearchPanel implements Panel {
   keydown(event: KeyboardEvent): void {
     if (runScopeHandlers(this.#view, event, 'search-panel')) {
       event.preventDefault();
+    } else if (event.key === 'Enter' && event.target instanceof HTMLInputElement && isHeld(this.#view.state)) {
+      // The editor component would open the panel anew.
+      event.preventDefault();
     } else if (event.key === 'Enter' && event.target === this.#searchInput) {
       event.preventDefault();
       (event.shiftKey ? findPrevious : findNext)(this.#view);
@@ -195,7 +204,11 @@ export class VornSearchPanel implements Panel {
 
   /** Collects the matches anew, in slices beside other work, and then shows their number. */
   async collect(): Promise<void> {
+    this.#trial?.abort();
     this.#collecting?.close();
+    this.#collecting = undefined;
+    this.#isSlow = false;
+    if (isHeld(this.#view.state) && !(await this.#tryPattern())) return;
     const task = new CooperativeTask(Number.POSITIVE_INFINITY, MessageChannel);
     this.#collecting = task;
     const matches = await runSteps(
@@ -206,6 +219,17 @@ export class VornSearchPanel implements Panel {
     if (!matches) return;
     this.#matches = matches;
     this.updateCount();
+  }
+
+  /** Answers whether the matches can be collected now. */
+  async #tryPattern(): Promise<boolean> {
+    const trial = new AbortController();
+    this.#trial = trial;
+    const isDone = await tryHeldPattern(this.#view, this.#createTrialWorker, trial.signal);
+    if (trial.signal.aborted) return false;
+    this.#isSlow = !isDone;
+    this.updateCount();
+    return isDone && !isHeld(this.#view.state);
   }
 
   updateCount(): void {
@@ -222,6 +246,7 @@ export class VornSearchPanel implements Panel {
   }
 
   #countText(): string {
+    if (this.#isSlow) return t('search.slowPattern');
     if (!this.#matches) return '';
     const { ranges, capped } = this.#matches;
     if (ranges.length === 0) return t('search.noMatches');
