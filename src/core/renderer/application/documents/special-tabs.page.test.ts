@@ -137,6 +137,29 @@ test('a plugin may take over a file that is still being opened, once', async () 
   expect(window.groups.allTabs()).toHaveLength(1);
 });
 
+test('a plugin’s tab that comes back stays behind a document that the person has opened since', async () => {
+  const window = openTestWindow({ disk: diskWith({ '/p/a': '' }) });
+  const comeBack = (): string =>
+    publishPluginView(pluginPorts(window), 'images', {
+      title: 'Picture',
+      render: () => undefined,
+      activate: true,
+      restoreGroup: 0,
+    });
+  await window.editorTabs.openFilePath('/p/a');
+  const first = comeBack();
+  // Without a key so far: the next ones go to the document.
+  expect(window.groups.activeTab?.title).toBe('a');
+  expect(window.groups.activeTab?.pane.contains(document.activeElement)).toBe(true);
+
+  // What only took the place of the plugin's tab gives it back.
+  window.groups.activateTab(first);
+  window.closeTab(first);
+  expect(window.groups.activeTab?.title).toBe('a');
+  comeBack();
+  expect(window.groups.activeTab?.title).toBe('Picture');
+});
+
 function pluginPorts(window: TestWindow): Parameters<typeof publishPluginView>[0] {
   return {
     ...window,

@@ -72,7 +72,7 @@ export function restoreSessionTabs(
   groups.awaitTabs(awaited);
   const front = places[snapshot.activeGroup];
   if (front && (shown.has(front) || empty.has(front))) groups.setActive(front);
-  for (const [group, tab] of shown) if (!group.tabManager.active) group.tabManager.activate(tab.id);
+  for (const [group, tab] of shown) if (!group.tabManager.active) group.tabManager.activate(tab.id, true, false);
   for (const group of places) if (!empty.has(group)) groups.closeGroup(group);
   return count;
 }

@@ -64,7 +64,9 @@ export function publishPluginView(
     tab.pane.tabIndex = -1;
     tab.onActivate = (takesFocus) => takesFocus && !tab.pane.contains(document.activeElement) && tab.pane.focus();
     tabManager.addTab(tab, false);
-    if (activate || !tabManager.active) tabManager.activate(tab.id, activate && restoreGroup === undefined);
+    // Who has opened a document since types there next.
+    const staysBehind = restoreGroup !== undefined && tabManager.isFrontAsked;
+    if ((activate && !staysBehind) || !tabManager.active) tabManager.activate(tab.id, activate && restoreGroup === undefined);
   }
   if (options.dispose) sessions.setPluginDisposer(tab.id, options.dispose);
   try {

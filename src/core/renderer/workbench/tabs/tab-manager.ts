@@ -16,6 +16,7 @@ export class TabManager {
   /** The tabs that were shown, the present one last. */
   #shown: readonly string[] = [];
   #activeId: string | null = null;
+  #isFrontAsked = false;
 
   constructor(bar: HTMLElement, content: HTMLElement, callbacks: TabManagerCallbacks) {
     this.#bar = bar;
@@ -81,14 +82,20 @@ export class TabManager {
     this.#remove(id, true);
   }
 
+  /** The person has asked for the tab in front: what comes back by itself stays behind it. */
+  get isFrontAsked(): boolean {
+    return this.#isFrontAsked;
+  }
+
   /** Brings a tab to the front. In place of one in which the person types it stays behind. */
-  activate(id: string, takesFocus = true): void {
+  activate(id: string, takesFocus = true, isAsked = takesFocus): void {
     const tab = this.#tabs.get(id);
     if (!tab) return;
     const previous = this.active;
     const changed = previous !== tab;
     if (changed && previous && isTyping(previous.pane)) return;
     this.#activeId = id;
+    this.#isFrontAsked = isAsked;
     this.#shown = [...this.#shown.filter((each) => each !== id), id];
     if (changed) {
       if (previous) {
@@ -200,7 +207,7 @@ export class TabManager {
   /** Who closes a file has not asked for a shell: what they type next must not become a command. */
   #follow(closed: Tab, next: Tab, hadKeyboard: boolean): void {
     const isUnasked = next.kind === 'terminal' && closed.kind !== 'terminal';
-    this.activate(next.id, hadKeyboard && !isUnasked);
+    this.activate(next.id, hadKeyboard && !isUnasked, false);
     if (hadKeyboard && isUnasked) this.elementOf(next.id)?.focus();
   }
 
