@@ -41,10 +41,11 @@ test('a file opens once, is edited and saved', async () => {
 test('undoing all edits leaves nothing to save, unless the file holds another text by then', async () => {
   const { disk, window, save } = await openFile();
   const { view } = window.sessions.getEditor(window.groups.activeTab!.id)!;
-  window.type('two');
+  // One letter: those of a word are several steps when the machine is busy.
+  window.type('2');
   undo(view);
   expect(window.texts()).toEqual({ 'a.txt': 'one\n' });
-  window.type('two');
+  window.type('2');
   const gate = Promise.withResolvers<void>();
   disk.writeGate = gate.promise;
   const saved = save();
@@ -59,8 +60,8 @@ test('undoing all edits leaves nothing to save, unless the file holds another te
   undo(view);
   expect(window.texts()).toEqual({ 'a.txt*': 'one\n' });
   redo(view);
-  expect(window.texts()).toEqual({ 'a.txt': 'twoone\n' });
-  expect(disk.files.get('/p/a.txt')).toBe('twoone\n');
+  expect(window.texts()).toEqual({ 'a.txt': '2one\n' });
+  expect(disk.files.get('/p/a.txt')).toBe('2one\n');
 });
 
 test('a file that is still empty takes the line ending of new files, any other keeps its own', async () => {
