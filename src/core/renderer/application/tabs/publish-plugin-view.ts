@@ -66,7 +66,8 @@ export function publishPluginView(
     tabManager.addTab(tab, false);
     // Who has opened a document since types there next.
     const staysBehind = restoreGroup !== undefined && tabManager.isFrontAsked;
-    if ((activate && !staysBehind) || !tabManager.active) tabManager.activate(tab.id, activate && restoreGroup === undefined);
+    if ((activate && !staysBehind) || !tabManager.active)
+      tabManager.activate(tab.id, activate && restoreGroup === undefined);
   }
   if (options.dispose) sessions.setPluginDisposer(tab.id, options.dispose);
   try {
