@@ -318,9 +318,7 @@ export class LanguageDocumentSync {
 
   #canEdit(document: LspDocument, { isRefused }: FileState): boolean {
     return (
-      !isRefused &&
-      this.#synced.syncedDocumentText(document.filePath) !== undefined &&
-      !this.#synced.isSynced(document)
+      !isRefused && this.#synced.syncedDocumentText(document.filePath) !== undefined && !this.#synced.isSynced(document)
     );
   }
 
