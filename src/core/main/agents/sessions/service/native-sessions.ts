@@ -50,9 +50,7 @@ export function createNativeSessions(ports: NativeSessionPorts) {
       );
       const found = terminals.flatMap(({ startedAt }, index) => {
         const sessionId = sessions[index] ?? null;
-        return sessionId === null || taken.has(`${providerId} ${sessionId}`)
-          ? []
-          : [{ sessionId, startedAt }];
+        return sessionId === null || taken.has(`${providerId} ${sessionId}`) ? [] : [{ sessionId, startedAt }];
       });
       const attempts = sought.filter((each) => each.providerId === providerId);
       for (const [attempt, sessionId] of paired(attempts, found)) {
