@@ -69,7 +69,13 @@ export class LanguageDocumentSync {
    */
   languageOf(tabId: string): string | null {
     const target = this.#isDisposed ? null : this.#ports.resolve(tabId);
-    if (!target || target.isLeftover || target.handle.largeFile || target.handle.view.state.doc.length > LSP_DOCUMENT_MAX_CHARS) return null;
+    if (
+      !target ||
+      target.isLeftover ||
+      target.handle.largeFile ||
+      target.handle.view.state.doc.length > LSP_DOCUMENT_MAX_CHARS
+    )
+      return null;
     return languageIdForPath(target.filePath, this.#ports.languageServers());
   }
 
