@@ -197,6 +197,11 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
 
   const nativeSessions = createNativeSessions({
     ...ports.native,
+    terminals: ({ ownerId, projectKey }) =>
+      root
+        .callers()
+        .filter((caller) => caller.ownerId === ownerId && caller.projectKey === projectKey)
+        .flatMap((caller) => ports.native.terminals(caller)),
     ledger: (caller) => ledger.readOptional(caller),
     record: (identity, values) => ledger.recordNativeMetrics(identity, values),
     failed: (error) => ports.host.report('agent_session_usage_failed', error),

@@ -99,7 +99,7 @@ it.runIf(process.platform === 'linux')('what Codex and Zuzu use in terminals is 
 
   appendFileSync(first!, codexTotals(10, START + 500));
   sessions.follow(caller, ledger.readOptional(owner)!);
-  clock.advance(1000);
+  await clock.advance(1000);
   await expect.poll(figures).toEqual({ one: 'aaaaa 11', two: 'bbbbb 0', three: 'ses-1 0', old: '' });
 
   // The end of an attempt tells the whole.

@@ -9,7 +9,7 @@ import type { CapturedSessionCaller } from './contract.ts';
 import { createNativeUsageRecorder, nativeUsageMeasurements, type NativeUsagePorts } from './native-usage.ts';
 
 export interface NativeSessionPorts extends NativeUsagePorts {
-  /** What the caller's plugin has running in the terminals of its window. */
+  /** What the caller's plugin has running in terminals. */
   readonly terminals: (caller: CapturedSessionCaller) => readonly TerminalProgram[];
   /** The session on which each of these processes works with its tool, if one can be told. */
   readonly openSessions: (providerId: string, processIds: readonly number[]) => Promise<readonly (string | null)[]>;
@@ -32,8 +32,7 @@ const TOGETHER_MS = 5 * 60_000;
 export function createNativeSessions(ports: NativeSessionPorts) {
   const { clock = systemClock } = ports;
   const recordUsage = createNativeUsageRecorder(ports);
-  const callers = new Map<string, CapturedSessionCaller>();
-  let known = '';
+  const callers = new Map<string, { readonly caller: CapturedSessionCaller; readonly sought: string }>();
   let wait = FIRST_LOOK_MS;
   let cancel: CancelTimer | undefined;
   let isLooking = false;
@@ -68,7 +67,7 @@ export function createNativeSessions(ports: NativeSessionPorts) {
 
   async function lookEverywhere(): Promise<void> {
     isLooking = true;
-    for (const [key, caller] of callers) {
+    for (const [key, { caller }] of callers) {
       try {
         caller.assertCurrent();
         await look(caller);
@@ -94,12 +93,13 @@ export function createNativeSessions(ports: NativeSessionPorts) {
     /** Told of each change of a ledger. */
     follow(caller: CapturedSessionCaller, { records }: Pick<TaskLedgerDocument, 'records'>): void {
       recordUsage(caller, { records });
-      const sought = soughtAttempts(caller, records).map(({ identity }) => identity);
-      if (sought.length === 0) return;
-      callers.set(JSON.stringify([caller.ownerId, caller.projectKey]), caller);
-      const now = JSON.stringify(sought);
-      if (now === known) return;
-      known = now;
+      const key = JSON.stringify([caller.ownerId, caller.projectKey]);
+      const attempts = soughtAttempts(caller, records);
+      if (attempts.length === 0) return;
+      const sought = JSON.stringify(attempts);
+      const isKnown = callers.get(key)?.sought === sought;
+      callers.set(key, { caller, sought });
+      if (isKnown) return;
       wait = FIRST_LOOK_MS;
       plan();
     },
