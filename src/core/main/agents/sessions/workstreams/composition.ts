@@ -35,6 +35,7 @@ import type {
 import { requested } from '../service/requests.ts';
 import { leaseIdentity, type LeaseResolutionPorts, SessionLeaseResolution } from './lease-resolution.ts';
 import { createFileProposals } from './proposals.ts';
+import { createReadOnlyWorkspaces } from './read-only.ts';
 import * as requests from './requests.ts';
 import { type LeaseBinding, workstreamChanges } from './workstreams.ts';
 
@@ -162,6 +163,7 @@ export function createAgentSessionOrchestrationComposition(
   });
   const { reviews, checkpoints, workstreams } = service;
   const dispatcher = new SessionOrchestrationDispatcher(ledger);
+  const lookAt = createReadOnlyWorkspaces({ ledger, leases, project: ports.project, report });
   const propose = createFileProposals({ ledger, leases, workstreams, resolveLease, project: ports.project });
 
   /** Once for each owner and project: the leases of its workstreams are kept from then on. */
@@ -304,6 +306,7 @@ export function createAgentSessionOrchestrationComposition(
     workspace: (identity, request, who) =>
       as(who, async () => {
         await recovered(who);
+        if (request['workspaceChoice'] === 'read-only') return await lookAt(identity, who);
         const { workstream, workstreamId } = request as { workstream?: WorkstreamIdentity; workstreamId?: string };
         const id = workstreamId ?? workstream?.id;
         const stream = id === undefined ? null : ledger.workstreams.read(streamOf(id, who));

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
@@ -148,4 +148,28 @@ test('a copy that was made for the result of an automation, and that nobody can 
   expect(leases.host.liveGenerations()).toHaveLength(2);
   await leases.restart().recover();
   expect(leases.host.liveGenerations()).toHaveLength(1);
+});
+
+test('a session may look at a copy of its own, also once it is taken up again; old copies make room', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  const tasks = Array.from({ length: 7 }, (_, index) => `task-${index}`);
+  await streams.begin(...tasks);
+  const look = async (task: string): Promise<string> => {
+    const binding = streams.binding(task);
+    const request = { ...streams.attempt(task), workspaceChoice: 'read-only' };
+    const { workspace, cwd } = await streams.orchestration.workspace(binding, request, streams.caller);
+    const session = streams.bridge.sessions.read(binding)!;
+    const next = { ...session, workspace, state: 'exited', revision: session.revision + 1 } as const;
+    await streams.bridge.sessions.compareAndSwap(binding, session.revision, next);
+    return cwd;
+  };
+  const copies: string[] = [];
+  for (const task of tasks) copies.push(await look(task));
+  expect(new Set(copies).size).toBe(7);
+  expect(copies.map((copy) => existsSync(copy))).toEqual([false, false, true, true, true, true, true]);
+  const last = copies.at(-1)!;
+  expect(streams.tree(last)).toEqual({ 'a.txt': 'one\n' });
+  expect(statSync(path.join(last, 'a.txt')).mode & 0o222).toBe(0);
+  expect(await look('task-6')).toBe(last);
+  expect(await look('task-0')).not.toBe(copies[0]);
 });
