@@ -3,6 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { hash } from 'node:crypto';
 import type { AgentSessionReviewOperation } from '#contracts/plugin-api/agents/session-operations.ts';
 import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
+import { isFinalSessionState } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import type { LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import { isAgentTaskId, isAgentToken } from '#contracts/shared/ai-tasks/values.ts';
@@ -158,6 +159,13 @@ export function createAgentSessionOrchestrationComposition(
       resolveLease,
       publishLeaseRef: (_owner, lease) => ports.publishLease(caller(), lease.leaseId),
       joinSessions: (stream) => core.joinSessions(stream),
+      isIdle: (stream) =>
+        ledger
+          .read(stream)
+          .records.filter(({ task }) => stream.taskIds.includes(task.id))
+          .every(({ session, attempts }) =>
+            session ? isFinalSessionState(session.state) : attempts.every(({ endedAt }) => endedAt !== null),
+          ),
       report: (error) => report('agent_commit_attribution_failed', error),
     },
   });
@@ -239,7 +247,9 @@ export function createAgentSessionOrchestrationComposition(
       const identity = resolution.exactTask(attempt, who);
       const { originRoot, workspaceId, ...facts } = await ports.project(identity, who);
       who.assertCurrent();
-      const request = { ...leaseIdentity(identity), ...facts, mode: 'isolated', automation: false } as const;
+      const { task } = ledger.read(who).records.find((entry) => entry.task.id === identity.taskId) ?? {};
+      const automation = task?.origin?.entrypoint === 'automation';
+      const request = { ...leaseIdentity(identity), ...facts, mode: 'isolated', automation } as const;
       const origin = { originRoot, workspaceId };
       const owner = leaseOwnerOf(who);
       return await workstreams.create(streamOf(id, who), owner, origin, request, trackerRef, identity.taskId);

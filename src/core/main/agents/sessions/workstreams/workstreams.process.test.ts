@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
+import { AgentWorkspaceSharedCapacity } from '../../containment/capacity/shared-capacity.ts';
 import { runGit } from '../../containment/snapshot/testing.ts';
 import { TestLeases } from '../../workspace/testing.ts';
 import { TestReviews } from '../review/testing.ts';
@@ -133,12 +134,41 @@ test('the results of automations wait together in one copy of the project as it 
   expect(streams.tree()).toEqual({ 'a.txt': 'two\n', ...reports });
   expect(host.liveGenerations()).toEqual([]);
 
-  // The work of a task that has a copy of its own is there.
+  // A task that has changed its own copy has the result there, beside the rest of its work.
   await streams.create('own', 'fourth');
+  await streams.enter('own', 'fourth');
+  expect(await propose('fourth', 'reports/daily.md')).not.toBe('own');
   const copy = await streams.enter('own', 'fourth');
+  writeFileSync(path.join(copy, 'b.txt'), 'new\n');
   expect(await propose('fourth', 'reports/daily.md')).toBe('own');
   expect(readFileSync(path.join(copy, 'reports/daily.md'), 'utf8')).toBe('fourth\n');
-  expect(host.liveGenerations()).toHaveLength(1);
+  expect(host.liveGenerations()).toHaveLength(2);
+});
+
+test('a copy in which nothing was changed makes room for the next one', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  const tasks = ['changed', 'clean', 'busy', 'mine', 'next'];
+  await streams.begin(...tasks);
+  const stores = [{ root: streams.leases.storeRoot, records: 'leases' }];
+  const sharedCapacity = new AgentWorkspaceSharedCapacity(stores, { capacity: { generationsPerOrigin: 3 } });
+  streams.restart({ sharedCapacity });
+  const end = (task: string): Promise<boolean> => {
+    const session = streams.bridge.sessions.read(streams.binding(task))!;
+    const next = { ...session, state: 'exited', revision: session.revision + 1 } as const;
+    return streams.bridge.sessions.compareAndSwap(streams.binding(task), session.revision, next);
+  };
+  for (const task of ['changed', 'clean', 'busy']) await streams.create(task, task);
+  writeFileSync(path.join(await streams.enter('changed', 'changed'), 'a.txt'), 'two\n');
+  await end('changed');
+  await end('clean');
+  await streams.create('mine', 'mine');
+  expect(['changed', 'clean', 'busy', 'mine'].map((id) => streams.stream(id).state)).toEqual([
+    'active',
+    'discarded',
+    'active',
+    'active',
+  ]);
+  await expect(streams.create('next', 'next')).rejects.toThrow('workspace_generation_limit_exceeded');
 });
 
 test('a copy that was made for the result of an automation, and that nobody can reach, goes at the next start', async () => {
