@@ -42,7 +42,7 @@ export class ScriptedLanguageHost {
   readonly log: string[] = [];
   readonly requests: LspRequestParams[] = [];
   readonly answers: { [Method in LspMethod]?: (params: LspRequestParams) => LspAnswer | Promise<LspAnswer> } = {};
-  /** Whole texts wait for this, as for a server that starts; a failure refuses them. */
+  /** Answers wait for this, as for a server that starts; a failure refuses whole texts. */
   started: Promise<LspAnswer<null>> | undefined;
   publish: Listener<'onLspDiagnostics'> = () => undefined;
   progress: Listener<'onLspInstallProgress'> = () => undefined;
@@ -75,11 +75,11 @@ export class ScriptedLanguageHost {
       const { filePath, text } = params.document;
       if (!DRAWING_METHOD.test(params.method) || params.method in this.answers) this.requests.push(params);
       if (!params.documentUnchanged) {
-        if (this.started) await this.started;
         this.texts.set(filePath, text);
       } else if (!this.texts.has(filePath) && !params.extra?.['files']) {
         return { ok: false, error: 'not held', code: LSP_NEEDS_DOCUMENT };
       }
+      if (this.started) await this.started;
       return this.answers[params.method]?.(params) ?? answered(null);
     },
     lspCancel: () => undefined,
@@ -94,8 +94,10 @@ export class ScriptedLanguageHost {
 
   async #take(name: string, filePath: string, text: string): Promise<LspAnswer<null>> {
     this.log.push(`${name} ${filePath}`);
+    // The host has the text before its servers do.
+    this.texts.set(filePath, text);
     const answer = this.started ? await this.started : answered(null);
-    if (answer.ok) this.texts.set(filePath, text);
+    if (!answer.ok) this.texts.delete(filePath);
     return answer;
   }
 }

@@ -34,6 +34,23 @@ test('a request within a burst of typing brings the edit along, not the whole te
   expect(host.requests.map(({ document }) => document.text)).toEqual(['']);
 });
 
+test('while a server starts, edits and requests bring no whole text either', async () => {
+  const { host, languageFeatures, open, rest } = await openTestCode();
+  const start = Promise.withResolvers<LspAnswer<null>>();
+  host.started = start.promise;
+  const editor = open(FILE, 'let a');
+  await rest();
+  host.answers[HOVER.method] = () => answered(host.texts.get(FILE));
+  type(editor, 'b');
+  const asked = languageFeatures.request(languageFeatures.documentContext(editor.tabId)!, HOVER);
+  type(editor, 'c');
+  await rest();
+  start.resolve(answered(null));
+  expect(await asked).toBe('let abc');
+  expect(host.log).toEqual([`open ${FILE}`, `edit ${FILE} 5-5 b`, `edit ${FILE} 6-6 c`]);
+  expect(host.requests.filter(({ document }) => document.text !== '')).toEqual([]);
+});
+
 test('files without a server, large ones and those that grow too long send no text', async () => {
   const { host, open, close, rest } = await openTestCode();
   for (const editor of [open('/w/notes.txt', 'a'), open('/w/large.ts', 'a', true)]) {

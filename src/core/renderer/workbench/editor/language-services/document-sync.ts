@@ -280,7 +280,7 @@ export class LanguageDocumentSync {
 
   async #open(document: LspDocument, file: FileState): Promise<boolean> {
     const { filePath } = document;
-    this.#synced.forgetSyncedDocument(filePath);
+    this.#synced.rememberSyncedDocument(document);
     const answer = await this.#ports.host.lspOpen(document).catch(failureFromError);
     file.opening = undefined;
     if (!this.#accept(filePath, file, answer)) {
@@ -288,8 +288,6 @@ export class LanguageDocumentSync {
       return false;
     }
     this.disabledAutoHighlights.delete(this.#key(filePath));
-    // A text that was noted meanwhile was sent later, and is the one that counts.
-    if (this.#synced.syncedDocumentText(filePath) === undefined) this.#synced.rememberSyncedDocument(document);
     return true;
   }
 
@@ -318,13 +316,9 @@ export class LanguageDocumentSync {
     this.followEditors(filePath);
   }
 
-  /** While a server starts, it has no copy that an edit could apply to. */
-  #canEdit(document: LspDocument, { opening, isRefused }: FileState): boolean {
+  #canEdit(document: LspDocument, { isRefused }: FileState): boolean {
     return (
-      !opening &&
-      !isRefused &&
-      this.#synced.syncedDocumentText(document.filePath) !== undefined &&
-      !this.#synced.isSynced(document)
+      !isRefused && this.#synced.syncedDocumentText(document.filePath) !== undefined && !this.#synced.isSynced(document)
     );
   }
 
