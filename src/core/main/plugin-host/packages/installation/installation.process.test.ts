@@ -216,21 +216,20 @@ it('never writes over a damaged journal: changes stop, listing and switching go 
   expect(readFileSync(journal, 'utf8')).toBe('{"schemaVersion": 1');
 });
 
-it("takes over another instance's update without being asked anything", async () => {
+it("lets go of a package that another instance has replaced, without being asked anything", async () => {
   const host = await start({ notes: {} });
   await host.api.pluginsSetEnabled('notes', true);
-  const [before] = await host.api.pluginsRuntimeList();
-  expect(before).toMatchObject({ manifest: { version: '1.0.0' } });
+  const { manager } = await host.pluginHost();
+  await host.api.pluginsRuntimeList();
   const changed = new Promise((heard) => host.api.onPluginsChanged(heard));
 
   cpSync(versionOf('notes', '2.0.0'), path.join(host.plugins, 'notes'), { recursive: true });
+  expect(manager.packageDigest('notes')).not.toBeNull();
   const journal = pluginInstallJournalPath(host.host.userDataDirectory);
   writeFileSync(`${journal}.new`, JSON.stringify({ schemaVersion: 1, epoch: 1, open: [], tombstones: {} }));
   renameSync(`${journal}.new`, journal);
   await changed;
-  const [after] = await host.api.pluginsRuntimeList();
-  expect(after).toMatchObject({ manifest: { version: '2.0.0' } });
-  expect(after!.principal).not.toBe(before!.principal);
+  expect(manager.packageDigest('notes')).toBeNull();
 });
 
 it("leaves another instance's staging alone, and sweeps it once that instance is gone", async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync } from 'node:fs';
+import { renameSync } from 'node:fs';
 import {
   isPluginSelectionEntry,
   PLUGIN_SELECTION_JOURNAL_FORMAT,
