@@ -216,7 +216,7 @@ it('never writes over a damaged journal: changes stop, listing and switching go 
   expect(readFileSync(journal, 'utf8')).toBe('{"schemaVersion": 1');
 });
 
-it("lets go of a package that another instance has replaced, without being asked anything", async () => {
+it('lets go of a package that another instance has replaced, without being asked anything', async () => {
   const host = await start({ notes: {} });
   await host.api.pluginsSetEnabled('notes', true);
   const { manager } = await host.pluginHost();
