@@ -34,6 +34,7 @@ async function openPane(entries: PluginPackageEntry[]) {
     isActive: () => false,
     getFailure: vi.fn<() => string | undefined>(),
     getHoldReason: () => undefined,
+    refusedKeys: () => [],
     retainedDocumentSummaries: vi.fn((): object[] => []),
     waitingDocumentSummaries: vi.fn((): object[] => []),
     unsavedInPlugin: vi.fn((): string[] => []),
