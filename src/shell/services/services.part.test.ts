@@ -198,6 +198,19 @@ test('saving begins near a folder that is gone, asks before it replaces, adds th
   expect(await answerOf(target)).toBe(join(folder, 'new/a.json'));
 });
 
+test('a suggested ending stays with a new name, unless the person types one of their own', async () => {
+  for (const [typed, saved] of [
+    ['plan', 'plan.md'],
+    ['tool.py', 'tool.py'],
+  ] as const) {
+    const target = application.services.saveDialog({ title: 'Save', defaultName: 'Untitled 1.md', startIn: folder });
+    const dialog = await nextDialog();
+    await dialog.keyboard.type(typed);
+    await pressLast(dialog.getByRole('button', { name: 'Save' }));
+    expect(await answerOf(target)).toBe(join(folder, saved));
+  }
+});
+
 test('the clipboard is the system’s own', async () => {
   const { clipboard } = application.services;
   const text = 'Übung ✓\n"quoted"\u2028';
