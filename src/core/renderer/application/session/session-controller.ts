@@ -305,7 +305,6 @@ export class SessionController {
       const [first, ...further] = snapshot.folders;
       const isNew = folders().length === 0;
       if (isNew && first !== undefined) await replaceFolder(first);
-      this.#storeBeside(stored ?? snapshot);
       // The tabs come back also without one of the folders.
       const tell = (error: unknown): void => notify(failureText(error), true);
       const holdsText = (each: string): boolean =>
@@ -317,7 +316,9 @@ export class SessionController {
     }
     // Without a stored session the owners still learn that nothing of the last project is wanted.
     const given = snapshot ?? { version: 1, savedAt: 0, folders: folders(), tabs: [], activeGroup: 0 };
-    if (!snapshot) this.#storeBeside(given);
+    // From here on saves need not wait for the tabs.
+    this.#unopened = stored ?? given;
+    this.#scheduleMissed();
     const [primary] = folders();
     const isSameProject = (): boolean => this.#restores === restore && folders()[0] === primary;
     let count = 0;
@@ -338,12 +339,6 @@ export class SessionController {
       void this.#owners.pluginTabsSettled().then(() => isSameProject() && this.#ports.pluginTabsRestored?.());
       if (current() && count > 0 && !given.isRescued) notify(t('session.restored', { count }));
     };
-  }
-
-  /** From here on saves need not wait for the tabs. */
-  #storeBeside(unopened: SessionSnapshot): void {
-    this.#unopened = unopened;
-    this.#scheduleMissed();
   }
 
   /** The first target of every restore, and the only one that saves wait for. */
