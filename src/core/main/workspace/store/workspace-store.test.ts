@@ -18,6 +18,7 @@ import { WorkspaceStore } from './workspace-store.ts';
 let directory = '';
 const alive = new Set<string>();
 let adopts: { folder: string; from: string }[] = [];
+const adopted = vi.fn(async (_from: string, _folder: string) => undefined);
 let repository: string | null = null;
 /** What a person let the windows use since the last start. */
 const openable = new Set<string>();
@@ -28,6 +29,7 @@ beforeEach(async () => {
   useFileLeaseDirectory(path.join(directory, 'leases'));
   for (const each of [alive, openable, picked]) each.clear();
   adopts = [];
+  adopted.mockClear();
   repository = null;
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
@@ -47,6 +49,7 @@ const newStore = (): WorkspaceStore =>
     isOwnerAlive: (owner) => alive.has(owner),
     repositoryOf: async () => repository,
     confirmAdoption: async (question) => adopts.push(question) > 0,
+    adopted,
   });
 
 const tab = (title: string, draft?: string): SessionTab => ({
@@ -302,6 +305,7 @@ test('a project’s settings follow its renamed folder also when sessions are no
   await rename(before, after);
   await store.activate(after, () => {});
   expect(await readFile(store.settingsFileFor(after), 'utf8')).toBe('{}');
+  expect(adopted.mock.calls).toEqual([[before, after]]);
 });
 
 test('a fresh clone is asked about, and only under the same name', async () => {
