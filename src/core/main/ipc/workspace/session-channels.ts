@@ -27,7 +27,8 @@ export function registerSessionChannels(channels: ChannelRegistrar, ports: Sessi
     tellingPath(store.saveSession(withWholeTexts(snapshot), ownerOf(call.page)), store.root),
   );
   channels.handle(sessionChannels.loadSession, (call, folder, along) =>
-    store.readSession(folder, ownerOf(call.page), along));
+    store.readSession(folder, ownerOf(call.page), along),
+  );
   channels.handle(sessionChannels.pluginTextsAfterRemoval, (_call, folder, installations) =>
     store.pluginTextsAfterRemoval(folder, installations),
   );

@@ -158,7 +158,8 @@ export class WorkspaceStore {
       // Otherwise those without a project would be out of sight as long as any is open.
       if (folder !== null) await take(null, (tab) => !isTaken(tab.owner));
       const ids = new Set(along?.drafts);
-      if (ids.size > 0 && stateKey(along!.folder) !== stateKey(folder)) await take(along!.folder, ({ draft }) => ids.has(draft!.id));
+      if (ids.size > 0 && stateKey(along!.folder) !== stateKey(folder))
+        await take(along!.folder, ({ draft }) => ids.has(draft!.id));
       const stored = await file.read();
       if (!stored) return null;
       const free = withoutTextsOf(stored, isTaken);
