@@ -72,8 +72,9 @@ test('a message box answers the pressed button; Escape and its close button give
 
   const escaped = messageBox(box, opened.window);
   const dialog = await nextDialog();
-  await pause(CALM_MS);
-  await dialog.keyboard.press('Escape').catch(() => {});
+  // Impatiently, as soon as the box is there.
+  const press = (): Promise<void> => dialog.keyboard.press('Escape').catch(() => {});
+  await vi.waitFor(async () => expect(await press().then(() => dialog.isClosed())).toBe(true), 4 * CALM_MS);
   expect(await answerOf(escaped)).toBe(2);
 
   const closed = messageBox(box, opened.window);
@@ -198,6 +199,19 @@ test('saving begins near a folder that is gone, asks before it replaces, adds th
   );
   await pressLast(dialog.getByRole('button', { name: 'Save' }));
   expect(await answerOf(target)).toBe(join(folder, 'new/a.json'));
+});
+
+test('a suggested ending stays with a new name, unless the person types one of their own', async () => {
+  for (const [typed, saved] of [
+    ['plan', 'plan.md'],
+    ['tool.py', 'tool.py'],
+  ] as const) {
+    const target = application.services.saveDialog({ title: 'Save', defaultName: 'Untitled 1.md', startIn: folder });
+    const dialog = await nextDialog();
+    await dialog.keyboard.type(typed);
+    await pressLast(dialog.getByRole('button', { name: 'Save' }));
+    expect(await answerOf(target)).toBe(join(folder, saved));
+  }
 });
 
 test('the clipboard is the system’s own', async () => {

@@ -13,11 +13,12 @@ import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
+import type { DiskState } from '../../tabs/contract.ts';
 import type { EditorHandle } from '../contract.ts';
 import type { ReviewOptions, ReviewOutcome } from '../refactoring/contract.ts';
 import { openTestEditor } from '../testing.ts';
 import { CodeWorkbenchController } from './code-workbench.ts';
-import type { CodeNeighbours, LanguageHost } from './contract.ts';
+import type { CodeNeighbours, CodeTab, LanguageHost } from './contract.ts';
 
 export function range(line: number, character: number, endCharacter: number, endLine = line): LspRange {
   return { start: { line, character }, end: { line: endLine, character: endCharacter } };
@@ -112,7 +113,7 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
   setLanguage('en');
   const host = new ScriptedLanguageHost();
   const clock = createTestClock();
-  const tabs = new Map<string, { id: string; kind: string; filePath: string }>();
+  const tabs = new Map<string, { id: string; kind: string; filePath: string } & Pick<CodeTab, 'dirty' | 'diskState'>>();
   const editors = new Map<string, EditorHandle>();
   const disk = new Map<string, string>();
   const notices: string[] = [];
@@ -170,7 +171,10 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
       largeFile,
       fileName: filePath,
       languageExtensions: [...hub.editorExtensions(tabId, largeFile), hub.breakpointGutter(tabId)],
-      onDocChanged: () => hub.documentChanged(tabId),
+      onDocChanged() {
+        Object.assign(tabs.get(tabId)!, { dirty: true });
+        hub.documentChanged(tabId);
+      },
     });
     editors.set(tabId, editor);
     editor.view.dispatch({ selection: { anchor: doc.length } });
@@ -188,6 +192,10 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     const tab = tabs.get(tabId)!;
     hub.documentClosed(tabId, tab.filePath, receipt);
     tab.filePath = filePath;
+    hub.documentOpened(tabId);
+  }
+  function setDiskState({ tabId }: { readonly tabId: string }, diskState: DiskState): void {
+    Object.assign(tabs.get(tabId)!, { diskState });
     hub.documentOpened(tabId);
   }
   const publish = (filePath: string, diagnostics: readonly LspDiagnostic[], serverId = 'ts'): void =>
@@ -208,6 +216,7 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     open,
     close,
     move,
+    setDiskState,
     publish,
     rest,
   };

@@ -2,7 +2,7 @@ import { undo } from '@codemirror/commands';
 import { expect, test } from 'vitest';
 import { LSP_DOCUMENT_MAX_CHARS } from '#contracts/shared/lsp/limits.ts';
 import { LSP_METHOD_NOT_FOUND, LSP_REQUEST_CANCELLED, type LspAnswer } from '#contracts/shared/lsp/records.ts';
-import { answered, openTestCode } from '../code/testing.ts';
+import { answered, openTestCode, range } from '../code/testing.ts';
 import { type } from '../testing.ts';
 
 const FILE = '/w/a.ts';
@@ -64,6 +64,25 @@ test('files without a server, large ones and those that grow too long send no te
   editor.view.dispatch({ changes: { from: 1, insert: '\n//'.padEnd(1024).repeat(LSP_DOCUMENT_MAX_CHARS / 1024) } });
   await rest();
   expect(host.log).toEqual([`open ${FILE}`, `close ${FILE}`]);
+});
+
+test('a deleted file leaves its servers until it is back, or its last text is changed', async () => {
+  const { hub, host, open, publish, rest, setDiskState } = await openTestCode();
+  const editor = open(FILE, 'a');
+  await rest();
+  publish(FILE, [{ range: range(0, 0, 1), severity: 1, message: 'wrong' }]);
+  await rest();
+  setDiskState(editor, 'removed-on-disk');
+  await rest();
+  expect([host.texts.size, hub.diagnostics.fileCount]).toEqual([0, 0]);
+  setDiskState(editor, 'in-sync');
+  await rest();
+  expect(host.texts.get(FILE)).toBe('a');
+  setDiskState(editor, 'removed-on-disk');
+  await rest();
+  type(editor, 'b');
+  await rest();
+  expect(host.texts.get(FILE)).toBe('ab');
 });
 
 test.each([1, 2, 3, 4, 5, 6])('after random steps the server holds the editor’s text (seed %i)', async (seed) => {

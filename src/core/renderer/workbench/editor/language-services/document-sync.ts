@@ -63,10 +63,19 @@ export class LanguageDocumentSync {
     return this.#availabilityGeneration;
   }
 
-  /** Null for a tab that takes no part in language services. Cheap enough for every keystroke. */
+  /**
+   * Null for a tab that takes no part in language services: to them a deleted file is gone, whatever a tab still shows of
+   * it. Cheap enough for every keystroke.
+   */
   languageOf(tabId: string): string | null {
     const target = this.#isDisposed ? null : this.#ports.resolve(tabId);
-    if (!target || target.handle.largeFile || target.handle.view.state.doc.length > LSP_DOCUMENT_MAX_CHARS) return null;
+    if (
+      !target ||
+      target.isLeftover ||
+      target.handle.largeFile ||
+      target.handle.view.state.doc.length > LSP_DOCUMENT_MAX_CHARS
+    )
+      return null;
     return languageIdForPath(target.filePath, this.#ports.languageServers());
   }
 
@@ -108,7 +117,8 @@ export class LanguageDocumentSync {
 
   async openDocument(tabId: string): Promise<void> {
     const document = this.documentContext(tabId);
-    if (!document || !(await this.ensureOpen(document))) return;
+    if (!document) return this.#withdraw(tabId);
+    if (!(await this.ensureOpen(document))) return;
     const target = this.#ports.resolve(tabId);
     if (!target || !this.#ports.paths.isSame(target.filePath, document.filePath)) return;
     void this.#sendChange(tabId);
@@ -338,9 +348,12 @@ export class LanguageDocumentSync {
     return this.#accept(document.filePath, file, await this.#ports.host.lspChange(document).catch(failureFromError));
   }
 
-  /** A document that has outgrown the servers leaves them, and no findings about its earlier text stay. */
+  /** A document that has outgrown the servers, or lost its file, leaves them, and no findings about its text stay. */
   #withdraw(tabId: string): void {
     const filePath = this.#ports.resolve(tabId)?.filePath;
-    if (filePath !== undefined && this.#files.has(this.#key(filePath))) this.closeDocument(filePath);
+    if (filePath === undefined || !this.#files.has(this.#key(filePath))) return;
+    this.closeDocument(filePath);
+    // Another editor of the file may have changes.
+    this.followEditors(filePath, tabId);
   }
 }
