@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -119,6 +119,14 @@ test('a TypeScript file: its problem shows everywhere, a name completes with its
   await editing.run('Save all');
   await expect.poll(() => read('main.ts')).toContain('= tideAt(6, window.name);');
   await expect.poll(() => read('tides.ts')).toContain('export function tideAt(');
+
+  // Its tab stays, and yet it is gone for whoever imports it.
+  const tides = read('tides.ts');
+  rmSync(join(folder, 'tides.ts'));
+  const missing = page.locator('.problems-row', { hasText: "Cannot find module './tides'" });
+  await missing.waitFor();
+  writeFileSync(join(folder, 'tides.ts'), tides);
+  await missing.waitFor({ state: 'detached' });
 });
 
 test('a file that is renamed in the tree takes its imports along, and one undo takes both back', async () => {

@@ -50,6 +50,11 @@ export class ManagedDocuments {
     return held?.client.closed ? undefined : held;
   }
 
+  /** Whether a server that starts will get the document, with its newest text. */
+  isAwaitedBy(filePath: string, serverId: string): boolean {
+    return this.#find(filePath)?.opens.has(serverId) === true;
+  }
+
   /** All documents that one server holds. */
   heldIn(pooled: PooledClient): ManagedDocument[] {
     return [...this.#documents.values()].flatMap(({ holders }) =>
@@ -72,8 +77,10 @@ export class ManagedDocuments {
   /** Answers the copies that took the edit, or null when the window must send the whole text. */
   applyEdit(edit: LspDocumentEdit): ManagedDocument[] | null {
     const known = this.#find(edit.filePath);
-    const holders = known?.holders.size ?? 0;
-    if (known === undefined || holders === 0 || known.latest.text.length !== edit.baseLength) return null;
+    if (known === undefined || known.latest.text.length !== edit.baseLength) return null;
+    const holders = known.holders.size;
+    // Without a server that has the text, or starts and gets the newest, only a whole text tells the window why.
+    if (holders === 0 && known.opens.size === 0) return null;
     const { text } = known.latest;
     known.latest = { ...known.latest, text: text.slice(0, edit.start) + edit.text + text.slice(edit.end) };
     const taken = this.#tell(known, (client) => client.changeRange(edit.filePath, edit));

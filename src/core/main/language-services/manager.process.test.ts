@@ -185,6 +185,19 @@ test.each([
   expect(told.map(({ method, params }) => [method.split('/')[1], params])).toMatchObject(expected);
 });
 
+test('a server that starts late gets the newest text, and a request needs none of its own', async () => {
+  const waitFor = join(temporaryFolder(), 'gate');
+  const { manager, documentOf, stateOf } = setUp([scriptedServer('a', { waitFor })]);
+  const opening = manager.openDocument(documentOf('a.x', 'a'));
+  const edit = { ...documentOf('a.x', 'b'), baseLength: 1, start: 1, end: 1 };
+  expect(manager.changeDocumentEdit(edit)).toEqual({ resync: false });
+  const hover = { method: 'textDocument/hover', document: documentOf('a.x', ''), documentUnchanged: true } as const;
+  const asked = manager.request(hover);
+  writeFileSync(waitFor, '');
+  await opening;
+  expect([await asked, await stateOf(documentOf('a.x', 'ab'))]).toMatchObject([{ text: 'ab' }, { text: 'ab' }]);
+});
+
 test('methods are sent as the server can take them', async () => {
   const legend = { tokenTypes: ['type'], tokenModifiers: [] };
   const capabilities = {

@@ -143,12 +143,13 @@ export class LanguageServerManager {
     }
     const held = this.#documents.heldBy(document.filePath, owner.id);
     if (held) return await this.#send(held, params);
-    if (params.documentUnchanged) throw needsDocument();
+    if (params.documentUnchanged && !this.#documents.isAwaitedBy(document.filePath, owner.id)) throw needsDocument();
 
+    const text = this.#documents.textOf(document.filePath);
     const opened = await this.#documents.ensureProvider(document.filePath, owner);
     this.#startPulls([opened]);
     // Its positions, and any edits in the answer, would belong to a text that the server never saw.
-    if (this.#documents.textOf(document.filePath) !== document.text) throw requestCancelled(method);
+    if (this.#documents.textOf(document.filePath) !== text) throw requestCancelled(method);
     return await this.#send(opened, params);
   }
 

@@ -168,8 +168,11 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
   function showDiskState(tabId: string, state: DiskState): void {
     const found = groups.findTab(tabId);
     if (!found) return;
+    const wasRemoved = found.tab.diskState === 'removed-on-disk';
     found.group.tabManager.setDiskState(tabId, state);
     editorTabs.notifyHandledDocument(tabId);
+    // To language servers a deleted file is closed.
+    if (wasRemoved || state === 'removed-on-disk') code.documentOpened(tabId);
     const name = found.tab.title;
     if (state === 'changed-on-disk') notify(t('editor.changedOnDisk', { name }));
     if (state === 'removed-on-disk') notify(t('editor.removedOnDisk', { name }));

@@ -13,7 +13,8 @@ export function createCodeContext(
     resolve(tabId) {
       const tab = ports.findTab(tabId);
       const handle = ports.editor(tabId);
-      return handle && tab?.kind === 'file' && tab.filePath !== undefined ? { filePath: tab.filePath, handle } : null;
+      if (!handle || tab?.kind !== 'file' || tab.filePath === undefined) return null;
+      return { filePath: tab.filePath, handle, isLeftover: tab.diskState === 'removed-on-disk' && !tab.dirty };
     },
     tellProjectCode,
     applyWorkspaceEdit: async (edit, label) =>

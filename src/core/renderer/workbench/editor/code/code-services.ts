@@ -17,6 +17,8 @@ export interface CodeModels {
   readonly diagnosticPublications: DiagnosticPublications;
   readonly installs: LanguageServerInstalls;
   readonly references: WorkbenchReferences;
+  /** Takes back what servers found in a file. */
+  readonly forgetFindings: (filePath: string) => void;
 }
 
 /** The code features that are loaded with the window's first editor. */
@@ -36,7 +38,10 @@ export function createCodeWorkbenchLanguageControllers(context: CodeContext, mod
       navigation.scheduleHighlights(tabId);
       languageFeatures.decorations.refresh(tabId);
     },
-    closed: (filePath) => navigation.documentClosed(filePath),
+    closed(filePath) {
+      navigation.documentClosed(filePath);
+      models.forgetFindings(filePath);
+    },
     reset: () => navigation.reset(),
   });
   const codeLens = createCodeLensHost(context, { symbols: () => symbols, navigation: () => navigation });

@@ -125,7 +125,7 @@ export class CodeWorkbenchController {
     this.refreshBreakpointGutters(filePath);
   }
 
-  /** Also after a tab was given to another file, whose marks it then takes. */
+  /** Also after a tab was given to another file, whose marks it then takes, and when its file went or came back. */
   documentOpened(tabId: string): void {
     const target = this.context.resolve(tabId);
     if (!target) return;
@@ -158,7 +158,7 @@ export class CodeWorkbenchController {
 
   /** The servers' document and findings belong to the file: they stay as long as any editor shows it. */
   documentClosed(tabId: string, filePath: string | undefined, receipt: symbol | undefined): void {
-    const { editor, editorSessionCurrent, editorsForFile, paths } = this.context;
+    const { editor, editorSessionCurrent, editorsForFile } = this.context;
     const handle = editor(tabId);
     if (!handle || !receipt || !editorSessionCurrent(tabId, receipt)) return;
     const services = this.#services;
@@ -170,8 +170,12 @@ export class CodeWorkbenchController {
       services?.sync.followEditors(filePath, tabId);
       return;
     }
-    services?.sync.closeDocument(filePath);
-    this.diagnosticPublications.invalidate((path) => paths.isSame(path, filePath));
+    if (services) services.sync.closeDocument(filePath);
+    else this.forgetFindings(filePath);
+  }
+
+  forgetFindings(filePath: string): void {
+    this.diagnosticPublications.invalidate((path) => this.context.paths.isSame(path, filePath));
     // What tasks and plugins found stands until they look again, whatever is open.
     this.diagnostics.clearFile(filePath, isServerProvider);
   }

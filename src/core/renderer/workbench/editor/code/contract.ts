@@ -11,6 +11,7 @@ import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
+import type { DiskState } from '../../tabs/contract.ts';
 import type { EditorHandle, EditorServices, NavigationMethod } from '../contract.ts';
 import type { AssistantEntryFactory } from '../refactoring/actions/contract.ts';
 import type { ReviewOptions, ReviewOutcome } from '../refactoring/contract.ts';
@@ -42,11 +43,15 @@ export interface CodeTab {
   readonly id: string;
   readonly kind: string;
   readonly filePath?: string | undefined;
+  readonly dirty?: boolean | undefined;
+  readonly diskState?: DiskState | undefined;
 }
 
 /** An open editor of a file that has a path. */
 export interface CodeTarget {
   readonly filePath: string;
+  /** The file was deleted, and nobody has changed its last text since. */
+  readonly isLeftover: boolean;
   readonly handle: EditorHandle;
 }
 

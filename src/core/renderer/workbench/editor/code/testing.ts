@@ -13,11 +13,12 @@ import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import type { NoticeAction } from '../../../ui/statusbar/notices.ts';
+import type { DiskState } from '../../tabs/contract.ts';
 import type { EditorHandle } from '../contract.ts';
 import type { ReviewOptions, ReviewOutcome } from '../refactoring/contract.ts';
 import { openTestEditor } from '../testing.ts';
 import { CodeWorkbenchController } from './code-workbench.ts';
-import type { CodeNeighbours, LanguageHost } from './contract.ts';
+import type { CodeNeighbours, CodeTab, LanguageHost } from './contract.ts';
 
 export function range(line: number, character: number, endCharacter: number, endLine = line): LspRange {
   return { start: { line, character }, end: { line: endLine, character: endCharacter } };
@@ -42,7 +43,7 @@ export class ScriptedLanguageHost {
   readonly log: string[] = [];
   readonly requests: LspRequestParams[] = [];
   readonly answers: { [Method in LspMethod]?: (params: LspRequestParams) => LspAnswer | Promise<LspAnswer> } = {};
-  /** Whole texts wait for this, as for a server that starts; a failure refuses them. */
+  /** Answers wait for this, as for a server that starts; a failure refuses whole texts. */
   started: Promise<LspAnswer<null>> | undefined;
   publish: Listener<'onLspDiagnostics'> = () => undefined;
   progress: Listener<'onLspInstallProgress'> = () => undefined;
@@ -75,11 +76,11 @@ export class ScriptedLanguageHost {
       const { filePath, text } = params.document;
       if (!DRAWING_METHOD.test(params.method) || params.method in this.answers) this.requests.push(params);
       if (!params.documentUnchanged) {
-        if (this.started) await this.started;
         this.texts.set(filePath, text);
       } else if (!this.texts.has(filePath) && !params.extra?.['files']) {
         return { ok: false, error: 'not held', code: LSP_NEEDS_DOCUMENT };
       }
+      if (this.started) await this.started;
       return this.answers[params.method]?.(params) ?? answered(null);
     },
     lspCancel: () => undefined,
@@ -94,8 +95,10 @@ export class ScriptedLanguageHost {
 
   async #take(name: string, filePath: string, text: string): Promise<LspAnswer<null>> {
     this.log.push(`${name} ${filePath}`);
+    // The host has the text before its servers do.
+    this.texts.set(filePath, text);
     const answer = this.started ? await this.started : answered(null);
-    if (answer.ok) this.texts.set(filePath, text);
+    if (!answer.ok) this.texts.delete(filePath);
     return answer;
   }
 }
@@ -110,7 +113,7 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
   setLanguage('en');
   const host = new ScriptedLanguageHost();
   const clock = createTestClock();
-  const tabs = new Map<string, { id: string; kind: string; filePath: string }>();
+  const tabs = new Map<string, { id: string; kind: string; filePath: string } & Pick<CodeTab, 'dirty' | 'diskState'>>();
   const editors = new Map<string, EditorHandle>();
   const disk = new Map<string, string>();
   const notices: string[] = [];
@@ -168,7 +171,10 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
       largeFile,
       fileName: filePath,
       languageExtensions: [...hub.editorExtensions(tabId, largeFile), hub.breakpointGutter(tabId)],
-      onDocChanged: () => hub.documentChanged(tabId),
+      onDocChanged() {
+        Object.assign(tabs.get(tabId)!, { dirty: true });
+        hub.documentChanged(tabId);
+      },
     });
     editors.set(tabId, editor);
     editor.view.dispatch({ selection: { anchor: doc.length } });
@@ -186,6 +192,10 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     const tab = tabs.get(tabId)!;
     hub.documentClosed(tabId, tab.filePath, receipt);
     tab.filePath = filePath;
+    hub.documentOpened(tabId);
+  }
+  function setDiskState({ tabId }: { readonly tabId: string }, diskState: DiskState): void {
+    Object.assign(tabs.get(tabId)!, { diskState });
     hub.documentOpened(tabId);
   }
   const publish = (filePath: string, diagnostics: readonly LspDiagnostic[], serverId = 'ts'): void =>
@@ -206,6 +216,7 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     open,
     close,
     move,
+    setDiskState,
     publish,
     rest,
   };

@@ -2,7 +2,7 @@ import { undo } from '@codemirror/commands';
 import { expect, test } from 'vitest';
 import { LSP_DOCUMENT_MAX_CHARS } from '#contracts/shared/lsp/limits.ts';
 import { LSP_METHOD_NOT_FOUND, LSP_REQUEST_CANCELLED, type LspAnswer } from '#contracts/shared/lsp/records.ts';
-import { answered, openTestCode } from '../code/testing.ts';
+import { answered, openTestCode, range } from '../code/testing.ts';
 import { type } from '../testing.ts';
 
 const FILE = '/w/a.ts';
@@ -34,6 +34,23 @@ test('a request within a burst of typing brings the edit along, not the whole te
   expect(host.requests.map(({ document }) => document.text)).toEqual(['']);
 });
 
+test('while a server starts, edits and requests bring no whole text either', async () => {
+  const { host, languageFeatures, open, rest } = await openTestCode();
+  const start = Promise.withResolvers<LspAnswer<null>>();
+  host.started = start.promise;
+  const editor = open(FILE, 'let a');
+  await rest();
+  host.answers[HOVER.method] = () => answered(host.texts.get(FILE));
+  type(editor, 'b');
+  const asked = languageFeatures.request(languageFeatures.documentContext(editor.tabId)!, HOVER);
+  type(editor, 'c');
+  await rest();
+  start.resolve(answered(null));
+  expect(await asked).toBe('let abc');
+  expect(host.log).toEqual([`open ${FILE}`, `edit ${FILE} 5-5 b`, `edit ${FILE} 6-6 c`]);
+  expect(host.requests.filter(({ document }) => document.text !== '')).toEqual([]);
+});
+
 test('files without a server, large ones and those that grow too long send no text', async () => {
   const { host, open, close, rest } = await openTestCode();
   for (const editor of [open('/w/notes.txt', 'a'), open('/w/large.ts', 'a', true)]) {
@@ -47,6 +64,25 @@ test('files without a server, large ones and those that grow too long send no te
   editor.view.dispatch({ changes: { from: 1, insert: '\n//'.padEnd(1024).repeat(LSP_DOCUMENT_MAX_CHARS / 1024) } });
   await rest();
   expect(host.log).toEqual([`open ${FILE}`, `close ${FILE}`]);
+});
+
+test('a deleted file leaves its servers until it is back, or its last text is changed', async () => {
+  const { hub, host, open, publish, rest, setDiskState } = await openTestCode();
+  const editor = open(FILE, 'a');
+  await rest();
+  publish(FILE, [{ range: range(0, 0, 1), severity: 1, message: 'wrong' }]);
+  await rest();
+  setDiskState(editor, 'removed-on-disk');
+  await rest();
+  expect([host.texts.size, hub.diagnostics.fileCount]).toEqual([0, 0]);
+  setDiskState(editor, 'in-sync');
+  await rest();
+  expect(host.texts.get(FILE)).toBe('a');
+  setDiskState(editor, 'removed-on-disk');
+  await rest();
+  type(editor, 'b');
+  await rest();
+  expect(host.texts.get(FILE)).toBe('ab');
 });
 
 test.each([1, 2, 3, 4, 5, 6])('after random steps the server holds the editor’s text (seed %i)', async (seed) => {

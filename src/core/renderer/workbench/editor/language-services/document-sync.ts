@@ -63,10 +63,19 @@ export class LanguageDocumentSync {
     return this.#availabilityGeneration;
   }
 
-  /** Null for a tab that takes no part in language services. Cheap enough for every keystroke. */
+  /**
+   * Null for a tab that takes no part in language services: to them a deleted file is gone, whatever a tab still shows of
+   * it. Cheap enough for every keystroke.
+   */
   languageOf(tabId: string): string | null {
     const target = this.#isDisposed ? null : this.#ports.resolve(tabId);
-    if (!target || target.handle.largeFile || target.handle.view.state.doc.length > LSP_DOCUMENT_MAX_CHARS) return null;
+    if (
+      !target ||
+      target.isLeftover ||
+      target.handle.largeFile ||
+      target.handle.view.state.doc.length > LSP_DOCUMENT_MAX_CHARS
+    )
+      return null;
     return languageIdForPath(target.filePath, this.#ports.languageServers());
   }
 
@@ -108,7 +117,8 @@ export class LanguageDocumentSync {
 
   async openDocument(tabId: string): Promise<void> {
     const document = this.documentContext(tabId);
-    if (!document || !(await this.ensureOpen(document))) return;
+    if (!document) return this.#withdraw(tabId);
+    if (!(await this.ensureOpen(document))) return;
     const target = this.#ports.resolve(tabId);
     if (!target || !this.#ports.paths.isSame(target.filePath, document.filePath)) return;
     void this.#sendChange(tabId);
@@ -280,7 +290,7 @@ export class LanguageDocumentSync {
 
   async #open(document: LspDocument, file: FileState): Promise<boolean> {
     const { filePath } = document;
-    this.#synced.forgetSyncedDocument(filePath);
+    this.#synced.rememberSyncedDocument(document);
     const answer = await this.#ports.host.lspOpen(document).catch(failureFromError);
     file.opening = undefined;
     if (!this.#accept(filePath, file, answer)) {
@@ -288,8 +298,6 @@ export class LanguageDocumentSync {
       return false;
     }
     this.disabledAutoHighlights.delete(this.#key(filePath));
-    // A text that was noted meanwhile was sent later, and is the one that counts.
-    if (this.#synced.syncedDocumentText(filePath) === undefined) this.#synced.rememberSyncedDocument(document);
     return true;
   }
 
@@ -318,13 +326,9 @@ export class LanguageDocumentSync {
     this.followEditors(filePath);
   }
 
-  /** While a server starts, it has no copy that an edit could apply to. */
-  #canEdit(document: LspDocument, { opening, isRefused }: FileState): boolean {
+  #canEdit(document: LspDocument, { isRefused }: FileState): boolean {
     return (
-      !opening &&
-      !isRefused &&
-      this.#synced.syncedDocumentText(document.filePath) !== undefined &&
-      !this.#synced.isSynced(document)
+      !isRefused && this.#synced.syncedDocumentText(document.filePath) !== undefined && !this.#synced.isSynced(document)
     );
   }
 
@@ -344,9 +348,12 @@ export class LanguageDocumentSync {
     return this.#accept(document.filePath, file, await this.#ports.host.lspChange(document).catch(failureFromError));
   }
 
-  /** A document that has outgrown the servers leaves them, and no findings about its earlier text stay. */
+  /** A document that has outgrown the servers, or lost its file, leaves them, and no findings about its text stay. */
   #withdraw(tabId: string): void {
     const filePath = this.#ports.resolve(tabId)?.filePath;
-    if (filePath !== undefined && this.#files.has(this.#key(filePath))) this.closeDocument(filePath);
+    if (filePath === undefined || !this.#files.has(this.#key(filePath))) return;
+    this.closeDocument(filePath);
+    // Another editor of the file may have changes.
+    this.followEditors(filePath, tabId);
   }
 }

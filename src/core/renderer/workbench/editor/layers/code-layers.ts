@@ -1,4 +1,4 @@
-import { StateEffect, StateField, type EditorState } from '@codemirror/state';
+import { RangeSet, RangeValue, StateEffect, StateField, type EditorState, type Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { MAX_CODE_LAYERS, MAX_LAYER_ENTRIES } from './limits.ts';
 
@@ -32,17 +32,58 @@ export const CODE_LAYER_COLORS: Readonly<Record<CodeLayerKind, `--${string}`>> =
   churn: '--hl-type',
 };
 
-const noLayers: readonly CodeLayer[] = [];
+/** The lines of one entry, as a stretch of text that moves with edits. */
+export class LayerRun extends RangeValue {
+  readonly kind: CodeLayerKind;
+  readonly entry: CodeLayerLines;
+  /** Its place among all entries of all layers. */
+  readonly order: number;
+  // An empty line is a run without length, and must outlast edits elsewhere.
+  override startSide = -1;
+  override endSide = 1;
+
+  constructor(kind: CodeLayerKind, entry: CodeLayerLines, order: number) {
+    super();
+    this.kind = kind;
+    this.entry = entry;
+    this.order = order;
+  }
+}
+
+interface PlacedLayers {
+  readonly layers: readonly CodeLayer[];
+  readonly runs: RangeSet<LayerRun>;
+}
+
+const noLayers: PlacedLayers = { layers: [], runs: RangeSet.empty };
 const replaceLayers = StateEffect.define<readonly CodeLayer[]>();
 
-export const codeLayersField = StateField.define<readonly CodeLayer[]>({
+export const codeLayersField = StateField.define<PlacedLayers>({
   create: () => noLayers,
-  update: (layers, { effects }) => effects.findLast((effect) => effect.is(replaceLayers))?.value ?? layers,
+  update(placed, { changes, docChanged, effects, newDoc }) {
+    const layers = effects.findLast((effect) => effect.is(replaceLayers))?.value;
+    if (layers) return { layers, runs: runsOf(layers, newDoc) };
+    return docChanged && placed.runs.size > 0 ? { ...placed, runs: placed.runs.map(changes) } : placed;
+  },
 });
+
+function runsOf(layers: readonly CodeLayer[], doc: Text): RangeSet<LayerRun> {
+  const entries = layers.flatMap(({ kind, lines }) => lines.map((entry) => ({ kind, entry })));
+  const runs = entries.map(({ kind, entry }, order) => {
+    const { from } = doc.line(entry.from);
+    return new LayerRun(kind, entry, order).range(from, doc.line(Math.min(entry.to, doc.lines)).to);
+  });
+  return RangeSet.of(runs, true);
+}
 
 /** The same list for as long as nobody pushes another. */
 export function codeLayersOf(state: EditorState): readonly CodeLayer[] {
-  return state.field(codeLayersField, false) ?? noLayers;
+  return (state.field(codeLayersField, false) ?? noLayers).layers;
+}
+
+/** Where the text of each entry is now. */
+export function layerRunsOf(state: EditorState): RangeSet<LayerRun> {
+  return (state.field(codeLayersField, false) ?? noLayers).runs;
 }
 
 export function codeLayersIn(view: EditorView): readonly CodeLayer[] {
@@ -51,7 +92,7 @@ export function codeLayersIn(view: EditorView): readonly CodeLayer[] {
 
 /** Replaces an editor's layers. False, and nothing happens, when it has the same ones or can't show any. */
 export function pushCodeLayers(view: EditorView, layers: readonly CodeLayer[]): boolean {
-  const current = view.state.field(codeLayersField, false);
+  const current = view.state.field(codeLayersField, false)?.layers;
   if (!current) return false;
   const lastLine = view.state.doc.lines;
   const bounded = layers.slice(0, MAX_CODE_LAYERS).map((layer) => ({

@@ -1,4 +1,4 @@
-import { RangeSet, RangeValue, StateField, type EditorState, type Extension, type Range } from '@codemirror/state';
+import { StateField, type EditorState, type Extension, type Range } from '@codemirror/state';
 import {
   Decoration,
   EditorView,
@@ -15,10 +15,11 @@ import {
   CODE_LAYER_COLORS,
   codeLayersField,
   codeLayersOf,
+  layerRunsOf,
   pushCodeLayers,
   type CodeLayer,
   type CodeLayerKind,
-  type CodeLayerLines,
+  type LayerRun,
 } from './code-layers.ts';
 import { MAX_TINTED_LINES } from './limits.ts';
 
@@ -38,7 +39,7 @@ export function codeLayersExtension<Source>(
 ): Extension {
   return [
     codeLayersField,
-    placedLayers,
+    layerTints,
     ViewPlugin.define((view) => new Legend(view, copy, disable)),
     gutter({
       class: 'cm-code-layers-gutter',
@@ -46,67 +47,39 @@ export function codeLayersExtension<Source>(
         const run = firstRunAt(view.state, line.from, line.to);
         return run ? new LayerMarker(run, openSource as ((source: unknown) => void) | undefined) : null;
       },
-      lineMarkerChange: ({ startState, state }) => startState.field(placedLayers, false) !== state.field(placedLayers),
+      lineMarkerChange: ({ startState, state }) => layerRunsOf(startState) !== layerRunsOf(state),
     }),
     layersTheme,
   ];
 }
 
-/** The lines of one entry, as a stretch of text that moves with edits. */
-class LayerRun extends RangeValue {
-  readonly kind: CodeLayerKind;
-  readonly entry: CodeLayerLines;
-  /** Its place among all entries of all layers. */
-  readonly order: number;
-  // An empty line is a run without length, and must outlast edits elsewhere.
-  override startSide = -1;
-  override endSide = 1;
-
-  constructor(kind: CodeLayerKind, entry: CodeLayerLines, order: number) {
-    super();
-    this.kind = kind;
-    this.entry = entry;
-    this.order = order;
-  }
-}
-
-interface PlacedLayers {
-  readonly tints: DecorationSet;
-  readonly runs: RangeSet<LayerRun>;
-}
-
-const placedLayers = StateField.define<PlacedLayers>({
-  create: placeLayers,
-  update(placed, { startState, state, changes, docChanged }) {
-    if (codeLayersOf(startState) !== codeLayersOf(state)) return placeLayers(state);
-    if (!docChanged || placed.runs.size === 0) return placed;
-    return { tints: placed.tints.map(changes), runs: placed.runs.map(changes) };
+const layerTints = StateField.define<DecorationSet>({
+  create: tintsOf,
+  update(tints, { startState, state, changes }) {
+    return codeLayersOf(startState) === codeLayersOf(state) ? tints.map(changes) : tintsOf(state);
   },
-  provide: (field) => EditorView.decorations.from(field, ({ tints }) => tints),
+  provide: (field) => EditorView.decorations.from(field),
 });
 
-function placeLayers(state: EditorState): PlacedLayers {
+function tintsOf(state: EditorState): DecorationSet {
   const { doc } = state;
   const tints: Range<Decoration>[] = [];
-  const runs: Range<LayerRun>[] = [];
   for (const { kind, lines } of codeLayersOf(state)) {
-    for (const entry of lines) {
-      const last = Math.min(entry.to, doc.lines);
-      runs.push(new LayerRun(kind, entry, runs.length).range(doc.line(entry.from).from, doc.line(last).to));
-      const share = Math.round(5 + entry.intensity * 20);
+    for (const { from, to, intensity } of lines) {
+      const share = Math.round(5 + intensity * 20);
       const style = `background-color: color-mix(in srgb, ${colorOf(kind)} ${share}%, transparent)`;
       const tint = Decoration.line({ attributes: { style } });
-      for (let line = entry.from; line <= last && tints.length < MAX_TINTED_LINES; line++) {
+      for (let line = from; line <= Math.min(to, doc.lines) && tints.length < MAX_TINTED_LINES; line++) {
         tints.push(tint.range(doc.line(line).from));
       }
     }
   }
-  return { tints: Decoration.set(tints, true), runs: RangeSet.of(runs, true) };
+  return Decoration.set(tints, true);
 }
 
 function firstRunAt(state: EditorState, from: number, to: number): LayerRun | undefined {
   let first: LayerRun | undefined;
-  state.field(placedLayers).runs.between(from, to, (_from, _to, run) => {
+  layerRunsOf(state).between(from, to, (_from, _to, run) => {
     if (!first || run.order < first.order) first = run;
   });
   return first;

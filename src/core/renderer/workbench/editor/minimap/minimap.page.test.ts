@@ -5,7 +5,8 @@ import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { pushCodeLayers } from '../layers/code-layers.ts';
 import { codeLayersExtension, type CodeLayersCopy } from '../layers/layers-extension.ts';
 import { openTestEditor } from '../testing.ts';
-import { changesBars, paintContent } from './line-bars.ts';
+import { WIDTH_PX } from './limits.ts';
+import { changesBars, paintContent, rowStep } from './line-bars.ts';
 
 /** Once the drawing that is due has been made. */
 async function picture(view: EditorView): Promise<string> {
@@ -27,6 +28,20 @@ test('the strip follows a moved line, the theme and the layers', async () => {
   pushCodeLayers(view, [{ kind: 'cpu', legend: { label: '', minimum: 0, maximum: 1 }, lines }]);
   pictures.push(await picture(view));
   expect(new Set(pictures).size).toBe(4);
+});
+
+test('the strip tints the lines that a layer is about, wherever they are by now', async () => {
+  const layers = codeLayersExtension({ disable: '', labels: {} } as CodeLayersCopy, () => undefined);
+  const { view } = openTestEditor({ doc: 'a\nb\n\nd', pluginExtensions: [layers] });
+  const lines = [{ from: 2, to: 3, intensity: 1, label: '', source: null }];
+  pushCodeLayers(view, [{ kind: 'cpu', legend: { label: '', minimum: 0, maximum: 1 }, lines }]);
+  await picture(view);
+  const tints = vi.spyOn(CanvasRenderingContext2D.prototype, 'fillRect');
+  const step = rowStep(view.dom.clientHeight, 6);
+  view.dispatch({ changes: { from: 0, insert: 'new\nnewer\n' } });
+  await picture(view);
+  expect(tints.mock.calls).toContainEqual([0, 3 * step, WIDTH_PX, 2 * step]);
+  tints.mockRestore();
 });
 
 test('what is typed within a line reaches the strip without a further key', async () => {

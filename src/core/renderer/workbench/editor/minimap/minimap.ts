@@ -2,7 +2,7 @@ import type { Extension } from '@codemirror/state';
 import { EditorView, ViewPlugin, type PluginValue, type ViewUpdate } from '@codemirror/view';
 import { element } from '../../../ui/kit/element.ts';
 import type { EditorContext } from '../contract.ts';
-import { CODE_LAYER_COLORS, codeLayersIn, codeLayersOf } from '../layers/code-layers.ts';
+import { CODE_LAYER_COLORS, codeLayersOf, layerRunsOf } from '../layers/code-layers.ts';
 import { MIN_VIEWPORT_PX, TYPING_REDRAW_MS, WIDTH_PX } from './limits.ts';
 import { changesBars, paintContent, rowStep } from './line-bars.ts';
 
@@ -147,12 +147,15 @@ class MinimapView implements PluginValue {
   }
 
   #paintLayers(context: CanvasRenderingContext2D, step: number): void {
-    const lastLine = this.#view.state.doc.lines;
-    for (const { kind, lines } of codeLayersIn(this.#view)) {
-      context.fillStyle = getComputedStyle(this.#view.dom).getPropertyValue(CODE_LAYER_COLORS[kind]);
-      for (const { from, to, intensity } of lines) {
-        context.globalAlpha = Math.max(0.15, intensity * 0.65);
-        context.fillRect(0, (from - 1) * step, WIDTH_PX, Math.max(1, (Math.min(to, lastLine) - from + 1) * step));
+    const { state, dom } = this.#view;
+    for (const { kind } of codeLayersOf(state)) {
+      context.fillStyle = getComputedStyle(dom).getPropertyValue(CODE_LAYER_COLORS[kind]);
+      const runs = layerRunsOf(state).iter();
+      for (; runs.value; runs.next()) {
+        if (runs.value.kind !== kind) continue;
+        const [first, last] = [state.doc.lineAt(runs.from).number, state.doc.lineAt(runs.to).number];
+        context.globalAlpha = Math.max(0.15, runs.value.entry.intensity * 0.65);
+        context.fillRect(0, (first - 1) * step, WIDTH_PX, Math.max(1, (last - first + 1) * step));
       }
     }
   }
