@@ -105,7 +105,10 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
     this.#openings = new LeaseOpenings(core, async (record, capture) => {
       const readOnly = record.mode !== 'isolated';
       return (
-        (await sharedCapacity?.reserveSnapshot(originKeyOf(record), capture, ports.storeRoot, { readOnly })) ?? null
+        (await sharedCapacity?.reserveSnapshot(originKeyOf(record), capture, ports.storeRoot, {
+          readOnly,
+          automation: record.automation,
+        })) ?? null
       );
     });
     this.#edits = new LeaseWorkspaceEdits(core);

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { pluginSidecarEntryFor } from '#contracts/plugin-api/packages/artifacts/sidecar-entries.ts';
+import { pluginHostServices } from '#contracts/plugin-api/packages/dependencies/host-services.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
 import type { ContainmentBackend } from '../../platform/containment/contract.ts';
@@ -133,6 +134,16 @@ export class PluginManagerAuthority extends PluginManagerConsent {
       granted: this.#hostServiceCapabilities(id),
     });
     return resolutions.map((resolution) => this.#withConsent(id, resolution));
+  }
+
+  /** By local id. A plugin that doesn't run has none. */
+  credentialsToAllow(id: string): readonly string[] {
+    const localIds = pluginHostServices(this.admittedManifest(id)).map((row) => row.id);
+    const resolutions = this.inspectHostServices(id, localIds);
+    return localIds.filter((_localId, index) => {
+      const resolution = resolutions[index];
+      return resolution?.ok === false && resolution.code === 'host_service_credential_ungranted';
+    });
   }
 
   foreignCredentialReview(id: string, grant: HostServiceGrant): ForeignCredentialReview | null {
