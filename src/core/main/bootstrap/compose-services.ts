@@ -13,6 +13,7 @@ import { createWindowWorkspaceIpc } from '../ipc/typed/window-port.ts';
 import { createProcessExecution } from '../platform/process/process-execution.ts';
 import { WorkbenchWindowRegistry } from '../windows/registry.ts';
 import { WindowWorkspaceContexts } from '../workspace/contexts.ts';
+import { LocalHistoryStore } from '../workspace/history/local-history-store.ts';
 import { ApplicationInstances } from '../workspace/instances.ts';
 import { repositoryLookup } from '../workspace/store/repository-lookup.ts';
 import { stateKey } from '../workspace/store/state-directory.ts';
@@ -20,7 +21,7 @@ import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
 import { applyPluginReadPaths, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
 import { HostFeatures } from './host-features.ts';
-import { PageRooms } from './page-rooms.ts';
+import { PageRooms } from '../windows/page-rooms.ts';
 import { composePersonEnvironment } from './start/person-environment.ts';
 import { createPluginCollaborators } from './plugin-collaborators.ts';
 import { systemLanguage } from './start/prepare-start.ts';
@@ -76,6 +77,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     hasPlugins: pluginStartup.pluginsAvailable,
     repositoryOf: repositoryLookup(processes.executeProcess),
     confirmAdoption: confirmAdoption(questions),
+    adopted: (from, folder) => history.moved(from, folder),
   });
   const settings = createStartupSettingsStore({
     userDataDirectory,
@@ -87,6 +89,10 @@ export function composeServices(options: ServiceOptions): HostCore {
     policy,
     language: systemLanguage(),
   });
+  const history = new LocalHistoryStore(
+    path.join(userDataDirectory, 'history'),
+    () => settings.get().localHistoryLimit,
+  );
   access.useWorkspaceContext(contexts, () => applyPluginReadPaths({ access, plugins }));
 
   const port = createWindowWorkspaceIpc(
@@ -133,6 +139,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     announcer,
     secrets,
     workspaces,
+    history,
     access,
     processes,
     programs,

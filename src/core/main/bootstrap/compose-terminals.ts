@@ -97,7 +97,10 @@ export function composeTerminals(
   return {
     releaseWindow: (page) => manager.disposeWindow(page),
     revoke: { terminals: ({ page, pluginId }) => manager.killPlugin(page, pluginId) },
-    provides: { resolveExecLocation: (page, location) => manager.resolveExecLocation(page, location) },
+    provides: {
+      resolveExecLocation: (page, location) => manager.resolveExecLocation(page, location),
+      terminalPrograms: (page, pluginId) => manager.programsOf(page, pluginId),
+    },
     shutdown: {
       terminals: (reason) => manager.disposeAll(reason).finally(() => windowsControl.dispose()),
       terminalBackends: () => lifetime.dispose(),

@@ -1,5 +1,4 @@
 import { stat } from 'node:fs/promises';
-import path from 'node:path';
 import { readOpenFolderArgument } from '#contracts/shared/channels/bridge-arguments.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { settingsChannels } from '#contracts/shared/channels/settings.ts';
@@ -19,10 +18,9 @@ import { addRecentDirectory, forgetGoneDirectory, recentDirectoriesOf } from '..
 import type { WorkbenchWindowRegistry } from '../windows/registry.ts';
 import type { ActivationPorts } from '../workspace/activation.ts';
 import type { WindowWorkspaceContexts } from '../workspace/contexts.ts';
-import { GENERATION_FENCED } from '../workspace/frame.ts';
-import { LocalHistoryStore } from '../workspace/history/local-history-store.ts';
+import { GENERATION_FENCED } from '../filesystem/access/workspace-frame.ts';
 import { SavedVersions } from '../workspace/history/saved-versions.ts';
-import { WindowQuestions } from '../workspace/questions.ts';
+import { WindowQuestions } from '../filesystem/access/window-questions.ts';
 import type { AdoptionPorts } from '../workspace/store/adoption.ts';
 import type { HostFeature, HostServices, ProjectSteps } from './feature.ts';
 import { onProjectActivated, pickOpenFolder } from './plugin-ports.ts';
@@ -72,7 +70,8 @@ export function composeWorkspace(
   project: ProjectSteps,
   filesChanged: NonNullable<HostFeature['onFilesChanged']>,
 ): HostFeature {
-  const { shell, contexts, registry, channels, settings, secrets, announcer, workspaces, questions, access } = host;
+  const { shell, contexts, registry, channels, settings, secrets, announcer, workspaces, history, questions, access } =
+    host;
   access.allowFolder(settings.activeWorkspace ?? '');
   const allowRecentFolders = (): void => recentDirectoriesOf(settings).forEach((folder) => access.allowFolder(folder));
 
@@ -142,10 +141,6 @@ export function composeWorkspace(
   });
   registerSessionChannels(channels, { store: workspaces, ownerOf: host.windowOwnerId });
   channels.handle(settingsChannels.allowProjectCode, () => allowProjectCode(host));
-  const history = new LocalHistoryStore(
-    path.join(host.userDataDirectory, 'history'),
-    () => settings.get().localHistoryLimit,
-  );
   const keepsHistory = (): boolean => settings.get().localHistory;
   registerHistoryChannels(channels, {
     store: history,

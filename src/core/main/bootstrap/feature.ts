@@ -18,12 +18,13 @@ import type { SettingsStore } from '../settings/settings-store.ts';
 import type { WorkbenchWindowRegistry } from '../windows/registry.ts';
 import type { WindowWorkspaceContexts } from '../workspace/contexts.ts';
 import type { ApplicationInstances } from '../workspace/instances.ts';
-import type { WindowQuestions } from '../workspace/questions.ts';
+import type { WindowQuestions } from '../filesystem/access/window-questions.ts';
 import type { WorkspaceStore } from '../workspace/store/workspace-store.ts';
-import type { PageRooms } from './page-rooms.ts';
+import type { PageRooms } from '../windows/page-rooms.ts';
 import type { PersonEnvironment } from './start/person-environment.ts';
 import type { PluginCollaborators } from './plugin-collaborators.ts';
 import type { PluginStartup } from './start/plugin-startup.ts';
+import type { LocalHistoryStore } from '../workspace/history/local-history-store.ts';
 import type { ReleaseSteps, RevokeSteps, WindowOwner } from './release.ts';
 import type { ShutdownOwners } from './shutdown.ts';
 
@@ -55,6 +56,7 @@ export interface HostServices {
   readonly announcer: SettingsAnnouncer;
   readonly secrets: SecretsStore;
   readonly workspaces: WorkspaceStore;
+  readonly history: LocalHistoryStore;
   readonly access: FileAccess;
   readonly processes: ReturnType<typeof createProcessExecution>;
   /** Told of each program that is started past `processes` and goes on running. */

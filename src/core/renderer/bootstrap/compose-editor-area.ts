@@ -128,6 +128,7 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     editsWritten: () => features.ports.editsWritten(),
     projectChanged: (roots, primaryChanged) => features.tell((each) => each.projectChanged?.(roots, primaryChanged)),
     folderChanged: (changes) => features.tell((each) => each.folderChanged?.(changes)),
+    pathMoved: (oldPath, newPath) => features.tell((each) => each.pathMoved?.(oldPath, newPath)),
   });
   return { tabs, fileHandlers, editorExtFactories: extensions.factories };
 }

@@ -110,6 +110,8 @@ export interface PluginHostPorts {
   adoptHostActions(current: () => boolean, signal?: AbortSignal): Promise<void>;
   /** Which of these plugins declares the handler that a path goes to. */
   fileOwnerAmong(entries: readonly PluginEntry[], path: string): string | null;
+  /** The keys that a plugin declares and doesn't get, as people read them. */
+  refusedKeys(pluginId: string): readonly string[];
   /** The id of the language that a plugin declares for the file. */
   declaredLanguageId(path: string): string | undefined;
   viewShown(pluginId: string, viewId: string): boolean;
@@ -128,6 +130,7 @@ export const NO_PLUGIN_HOST_PORTS: PluginHostPorts = {
   coreIdeTasks: undefined,
   adoptHostActions: async () => undefined,
   fileOwnerAmong: () => null,
+  refusedKeys: () => [],
   declaredLanguageId: () => undefined,
   viewShown: () => true,
   schedules: () => undefined,

@@ -85,7 +85,11 @@ beforeEach(() => {
     },
     questions: { ask },
     externalFiles: { alwaysAllowed: () => false, rememberAlways: () => {} },
-    versions: { keep: (_save, write) => write(), keepReplaced: (_replaced, act) => act() },
+    versions: {
+      keep: (_save, write) => write(),
+      keepReplaced: (_replaced, act) => act(),
+      keepMoved: (_actor, _from, _to, act) => act(),
+    },
     pluginOf: () => {
       throw new Error('no such plugin');
     },

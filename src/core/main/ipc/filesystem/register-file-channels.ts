@@ -21,7 +21,7 @@ import { readFileForWindow } from '../../filesystem/streams/read-for-window.ts';
 import { opensByRunning } from '../../platform/process/tools/opens-by-running.ts';
 import type { SavedVersions } from '../../workspace/history/saved-versions.ts';
 import type { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
-import type { WindowQuestions } from '../../workspace/questions.ts';
+import type { WindowQuestions } from '../../filesystem/access/window-questions.ts';
 import { FileRooms, type FileRoomPorts, type RetainFilePermission } from './file-rooms.ts';
 
 export interface FileChannelPorts {
@@ -35,7 +35,7 @@ export interface FileChannelPorts {
   /** The id of the enabled plugin that a principal names in a window; throws for any other. */
   readonly pluginOf: (page: Page, principal: string) => string;
   /** Carries out the saves of texts that are no plugin's. */
-  readonly versions: Pick<SavedVersions, 'keep' | 'keepReplaced'>;
+  readonly versions: Pick<SavedVersions, 'keep' | 'keepReplaced' | 'keepMoved'>;
   readonly retainFilePermission?: RetainFilePermission;
   /** Told before a plugin changes anything on disk. */
   readonly onDispatchedEffect?: (pluginId: string) => void;
@@ -141,10 +141,12 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   channels.handle(
     fileChannels.mutateFileResource,
     (call, mutation) => {
-      const { path, newPath } = mutation;
-      return versions.keepReplaced({ actor: call, path: newPath ?? path }, () =>
-        tellingPath(mutateFileResource(effects, access, call, mutation), path, newPath),
-      );
+      const { kind, path, newPath } = mutation;
+      const mutate = (): Promise<void> =>
+        versions.keepReplaced({ actor: call, path: newPath ?? path }, () =>
+          tellingPath(mutateFileResource(effects, access, call, mutation), path, newPath),
+        );
+      return kind === 'rename' && newPath !== undefined ? versions.keepMoved(call, path, newPath, mutate) : mutate();
     },
     owner,
   );
@@ -170,7 +172,12 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   );
   channels.handle(
     fileChannels.rename,
-    (call, from, to) => tellingPath(effects.rename(call, from, to), from, to),
+    (call, from, to) =>
+      tellingPath(
+        versions.keepMoved(call, from, to, () => effects.rename(call, from, to)),
+        from,
+        to,
+      ),
     owner,
   );
   channels.handle(

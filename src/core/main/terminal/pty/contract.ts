@@ -6,6 +6,8 @@ import type { SessionLocation } from '../locations/contract.ts';
 
 /** One program behind a pseudo-terminal, or behind what the system has in its place. */
 export interface PtyBackend {
+  /** Of the program, once it runs. */
+  readonly programId?: number | undefined;
   /** Throws when the program takes no input any more. */
   write(input: string | Uint8Array): void;
   resize(cols: number, rows: number): void;
@@ -25,6 +27,13 @@ export interface PtyBackend {
   whenRetired(): Promise<void>;
   /** Resolves when the program goes within the time given, else fails with `EXIT_UNCONFIRMED`. */
   waitForExit(timeoutMs: number): Promise<void>;
+}
+
+/** The first program of a terminal. */
+export interface TerminalProgram {
+  readonly pid: number;
+  /** In milliseconds since the epoch. */
+  readonly startedAt: number;
 }
 
 /** The message of the failure when a program is not known to have ended in time. */

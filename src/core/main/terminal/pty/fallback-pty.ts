@@ -53,6 +53,10 @@ export class FallbackPty implements PtyBackend {
     this.#started.promise.catch(() => {});
   }
 
+  get programId(): number | undefined {
+    return this.#child.pid;
+  }
+
   readonly whenReady = (): Promise<void> => this.#started.promise;
 
   write(text: string | Uint8Array): void {

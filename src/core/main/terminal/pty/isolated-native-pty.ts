@@ -91,6 +91,10 @@ export class IsolatedNativePty implements PtyBackend {
     );
   }
 
+  get programId(): number | undefined {
+    return this.#programId;
+  }
+
   readonly whenReady = (): Promise<void> => this.#ready.promise;
 
   write(input: string | Uint8Array): void {

@@ -67,6 +67,10 @@ export class NativePty implements PtyBackend {
     });
   }
 
+  get programId(): number {
+    return this.#pid;
+  }
+
   /** The program runs from the moment the system answered its id. */
   readonly whenReady = async (): Promise<void> => {};
 

@@ -17,6 +17,7 @@ import {
   type PtyLaunch,
   type SessionControl,
   type StartAttempt,
+  type TerminalProgram,
 } from './contract.ts';
 import { PTY_STOP_DEADLINE_MS } from './limits.ts';
 import { PtySession } from './pty-session.ts';
@@ -134,6 +135,15 @@ export class PtyManager {
     for (const session of this.#owners.get(page)?.sessions.values() ?? []) {
       if (session.pluginId === pluginId) this.kill(page, session.id);
     }
+  }
+
+  /** What runs in the terminals that a plugin has in a window. */
+  programsOf(page: Page, pluginId: string): readonly TerminalProgram[] {
+    const sessions = [...(this.#owners.get(page)?.sessions.values() ?? [])];
+    return sessions.flatMap(({ pluginId: owner, backend, startedAt }) => {
+      const { programId: pid } = backend.pty;
+      return owner === pluginId && pid !== undefined ? [{ pid, startedAt }] : [];
+    });
   }
 
   /** The folder that one of the page's location refs stands for, to run a process in. */

@@ -38,6 +38,8 @@ export class PtySession {
   /** The plugin whose terminal it is. */
   readonly pluginId: string | undefined;
   readonly control: SessionControl | undefined;
+  /** In milliseconds since the epoch. */
+  readonly startedAt: number;
   readonly startLocation: TerminalLocationRef;
   readonly input: PtyInputQueue;
   readonly output: OutputPacer;
@@ -55,6 +57,7 @@ export class PtySession {
     this.backend = backend;
     this.pluginId = ports.pluginId;
     this.control = control;
+    this.startedAt = clock.now();
     this.startLocation = ports.location.ref;
     this.input = new PtyInputQueue({
       write(input) {

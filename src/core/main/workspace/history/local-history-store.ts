@@ -1,10 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, stat, utimes } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
 import { type LongText, textBytes, textPieces } from '#contracts/shared/channels/long-text.ts';
+import { retargetPath } from '#core/shared/files/moved-path.ts';
 import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
 import { fileError } from '../../filesystem/file-errors.ts';
-import { normalizeFsPath } from '../../platform/paths/comparable-path.ts';
+import { isInsideFsPath, normalizeFsPath } from '../../platform/paths/comparable-path.ts';
 import { isCredentialFile } from './credential-files.ts';
 import { decodeLocalHistoryImage, encodeLocalHistoryImage, type HistoryImage } from './history-image.ts';
 import { MAX_LOCAL_HISTORY_SNAPSHOT_BYTES } from './limits.ts';
@@ -17,6 +18,8 @@ export interface HistoryEntry {
 }
 
 const SNAPSHOT = '.snapshot';
+/** Names the file, for a person who looks into the directories and for folders that move. */
+const SOURCE = 'source.json';
 const ID = /^[\w-]+$/;
 const IMAGE = 'image-';
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -46,14 +49,39 @@ export class LocalHistoryStore {
    * earlier takes its place in time, but always after the versions that are there, whatever the clock said then.
    */
   push(filePath: string, content: LongText, writtenAt = Date.now()): Promise<void> {
-    const pushed = this.#stored.then(() => this.#push(filePath, content, writtenAt));
-    this.#stored = pushed.catch(() => undefined);
-    return pushed;
+    return this.#inTurn(() => this.#push(filePath, content, writtenAt));
+  }
+
+  /** A file, or a folder with all its files, has another path now: the versions go along. */
+  moved(oldPath: string, newPath: string): Promise<void> {
+    return this.#inTurn(async () => {
+      const isFolder = (await stat(newPath).catch(() => null))?.isDirectory() ?? false;
+      const sources = isFolder ? await Promise.all((await this.#directories()).map(sourceOf)) : [oldPath];
+      for (const source of sources)
+        if (source !== undefined && isInsideFsPath(source, oldPath))
+          await this.#follow(source, retargetPath(source, oldPath, newPath));
+    });
   }
 
   /** Waits for the versions that are being stored. */
   settle(): Promise<void> {
     return this.#stored;
+  }
+
+  #inTurn(work: () => Promise<void>): Promise<void> {
+    const done = this.#stored.then(work);
+    this.#stored = done.catch(() => undefined);
+    return done;
+  }
+
+  /** Versions that another file left at the new path stay among them. */
+  async #follow(oldPath: string, newPath: string): Promise<void> {
+    const before = this.#directoryFor(oldPath);
+    const ids = await snapshotIds(before);
+    if (ids.length === 0 || before === this.#directoryFor(newPath) || isCredentialFile(newPath)) return;
+    const directory = await this.#ensureDirectory(newPath);
+    for (const id of ids) await rename(path.join(before, id + SNAPSHOT), path.join(directory, id + SNAPSHOT));
+    await removeWhole(before);
   }
 
   async #push(filePath: string, content: LongText, writtenAt: number): Promise<void> {
@@ -166,9 +194,8 @@ export class LocalHistoryStore {
   async #ensureDirectory(filePath: string): Promise<string> {
     const directory = this.#directoryFor(filePath);
     const created = await mkdir(directory, { recursive: true, mode: 0o700 });
-    // For a person who looks into the directories.
     if (created !== undefined)
-      await atomicWriteTextFile(path.join(directory, 'source.json'), JSON.stringify({ path: filePath }), {
+      await atomicWriteTextFile(path.join(directory, SOURCE), JSON.stringify({ path: filePath }), {
         mode: 0o600,
       });
     return directory;
@@ -177,6 +204,16 @@ export class LocalHistoryStore {
   async #directories(): Promise<string[]> {
     const entries = await readdir(this.#root, { withFileTypes: true }).catch(() => []);
     return entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(this.#root, name));
+  }
+}
+
+/** The file whose versions a directory holds. */
+async function sourceOf(directory: string): Promise<string | undefined> {
+  try {
+    const source = JSON.parse(await readFile(path.join(directory, SOURCE), 'utf8')) as { path?: unknown } | null;
+    return typeof source?.path === 'string' ? source.path : undefined;
+  } catch {
+    return undefined;
   }
 }
 

@@ -216,3 +216,30 @@ test('a window has a text kept where it may write, unless the person keeps no hi
   expect(await api.historyList(file)).toHaveLength(1);
   await expect(api.historyPush('/etc/hosts', 'three')).rejects.toBeDefined();
 });
+
+test('versions go along with a file, with its folder, and with an edit that moves it', async () => {
+  const { page, folder } = await startTestHost();
+  const api = apiOf(page);
+  const at = (name: string): string => path.join(folder, name);
+  const textsOf = async (name: string): Promise<unknown[]> =>
+    Promise.all((await api.historyList(at(name))).map(({ id }) => api.historyRead(at(name), id)));
+  await api.createDir(at('src'));
+  writeFileSync(at('src/a.txt'), 'one');
+  const { revision } = (await api.readFileSnapshot(at('src/a.txt')))!;
+  await api.historyPush(at('src/a.txt'), 'one');
+  await api.historyPush(at('src/b.txt'), 'of a file that is gone');
+
+  await api.rename(at('src/a.txt'), at('src/b.txt'));
+  expect([await textsOf('src/a.txt'), await textsOf('src/b.txt')]).toEqual([[], ['of a file that is gone', 'one']]);
+  await api.rename(at('src'), at('lib'));
+  expect(await textsOf('lib/b.txt')).toHaveLength(2);
+  await api.mutateFileResource({
+    kind: 'rename',
+    path: at('lib/b.txt'),
+    newPath: at('c.txt'),
+    expectedRevision: revision,
+    expectedTargetRevision: null,
+  });
+  expect(await textsOf('c.txt')).toHaveLength(2);
+  expect(await api.historyUsage()).toMatchObject({ files: 1 });
+});

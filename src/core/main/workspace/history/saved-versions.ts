@@ -3,7 +3,7 @@ import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { WrittenFile } from '#contracts/shared/files/file-records.ts';
 import type { FileAccess } from '../../filesystem/access/file-access.ts';
 import { foundString, readDecodedFile } from '../../filesystem/codec/read-text.ts';
-import { authorizeFor, controlOf, type PathFileActor } from '../../filesystem/effects/actor.ts';
+import { authorizeEntryFor, authorizeFor, controlOf, type PathFileActor } from '../../filesystem/effects/actor.ts';
 import { readAuthorizedFileValue } from '../../filesystem/reads/authorized-read.ts';
 import { isCredentialFile } from './credential-files.ts';
 import { MAX_LOCAL_HISTORY_SNAPSHOT_BYTES } from './limits.ts';
@@ -20,7 +20,7 @@ export interface TextSave {
 }
 
 export interface SavedVersionsPorts {
-  readonly store: Pick<LocalHistoryStore, 'push'>;
+  readonly store: Pick<LocalHistoryStore, 'push' | 'moved'>;
   readonly access: FileAccess;
   readonly enabled: () => boolean;
 }
@@ -60,6 +60,17 @@ export class SavedVersions {
     const answer = await act();
     if (former) this.#push(former.path, former.text, former.writtenAt);
     return answer;
+  }
+
+  /** Carries out a move of a file or folder, which takes its versions along. */
+  async keepMoved(actor: PathFileActor, from: string, to: string, act: () => Promise<void>): Promise<void> {
+    const authorize = authorizeEntryFor(this.#ports.access, actor);
+    const oldPath = authorize(from);
+    await act();
+    // What was moved is moved, also for a window that is gone by now.
+    Promise.try(() => this.#ports.store.moved(oldPath, this.#ports.access.assertEntry(to))).catch((error: unknown) =>
+      console.error(`[history] the versions of ${oldPath} stay behind:`, error),
+    );
   }
 
   #push(path: string, text: LongText, writtenAt?: number): void {

@@ -5,6 +5,8 @@ import { describeFolder, folderIdentity, type WorkspaceMeta, workspaceMetaDocume
 import { NO_FOLDER_KEY } from './state-directory.ts';
 
 export interface AdoptionPorts {
+  /** The folder has taken over the state of the one it used to be. */
+  readonly adopted?: (from: string, folder: string) => Promise<void>;
   /** The folder's canonical repository address, or null. */
   readonly repositoryOf: (folder: string) => Promise<string | null>;
   /** Asks whether `folder` is the project that used to be at `from`. Silence means no. */
@@ -43,7 +45,7 @@ export async function adoptMovedState(
     if (same && !another) {
       const isSure = Boolean(born) && same.meta.born === born;
       if (isSure || (await ports.confirmAdoption({ folder, from: same.path })))
-        await moveState(same.directory, destination, folder, ports);
+        await moveState(same, destination, folder, ports);
       return;
     }
   }
@@ -66,7 +68,7 @@ async function offerAdoptionByRepository(
     (meta) => meta.repository === repository && meta.name === name,
   );
   if (!same || another || !(await ports.confirmAdoption({ folder, from: same.path }))) return;
-  await moveState(same.directory, destination, folder, ports);
+  await moveState(same, destination, folder, ports);
 }
 
 /** At most two states whose folder is gone: callers act only on a single one. */
@@ -95,11 +97,12 @@ function readMeta(directory: string): WorkspaceMeta | null {
   }
 }
 
-async function moveState(source: string, destination: string, folder: string, ports: AdoptionPorts): Promise<void> {
+async function moveState(from: Candidate, destination: string, folder: string, ports: AdoptionPorts): Promise<void> {
   // The person may have taken long to answer: another window can have made the folder's own state meanwhile.
   if (!(await isAbsent(destination))) return;
   await mkdir(path.dirname(destination), { recursive: true, mode: 0o700 });
-  await rename(source, destination);
+  await rename(from.directory, destination);
   const meta = await describeFolder(folder, await ports.repositoryOf(folder));
   await workspaceMetaDocument(path.join(destination, 'meta.json')).publish(`${JSON.stringify(meta, null, 2)}\n`);
+  await ports.adopted?.(from.path, folder);
 }

@@ -18,6 +18,7 @@ import { WorkspaceStore } from './workspace-store.ts';
 let directory = '';
 const alive = new Set<string>();
 let adopts: { folder: string; from: string }[] = [];
+const adopted = vi.fn(async (_from: string, _folder: string) => undefined);
 let repository: string | null = null;
 /** What a person let the windows use since the last start. */
 const openable = new Set<string>();
@@ -28,6 +29,7 @@ beforeEach(async () => {
   useFileLeaseDirectory(path.join(directory, 'leases'));
   for (const each of [alive, openable, picked]) each.clear();
   adopts = [];
+  adopted.mockClear();
   repository = null;
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
@@ -47,6 +49,7 @@ const newStore = (): WorkspaceStore =>
     isOwnerAlive: (owner) => alive.has(owner),
     repositoryOf: async () => repository,
     confirmAdoption: async (question) => adopts.push(question) > 0,
+    adopted,
   });
 
 const tab = (title: string, draft?: string): SessionTab => ({
@@ -177,6 +180,18 @@ test('what was typed without a project comes along to the one that opens, unless
   expect(titles(await newStore().readSession('/p', 'three'))).toEqual(['note']);
 });
 
+test('a window takes texts along from the project that it leaves, and only those', async () => {
+  const [old, begun] = [randomUUID(), randomUUID()];
+  const store = newStore();
+  alive.add('one');
+  for (const id of [old, begun]) await store.writeDraft('/p', id, bytes(id), 'one');
+  await store.saveSession(session('/p', tab('old', old), tab('begun', begun)), 'one');
+  expect(titles(await store.readSession('/q', 'one', { folder: '/p', drafts: [begun] }))).toEqual(['begun']);
+  expect(wholeText((await store.readDraft('/q', begun))!)).toBe(begun);
+  expect(titles(await newStore().readSession('/p', 'two'))).toEqual(['old']);
+  expect(await newStore().readDraft('/p', begun)).toBeNull();
+});
+
 test('a save tells whose unsaved text it could not keep', async () => {
   const many = Array.from({ length: 230 }, (_, index) => tab(`t${index}`));
   const result = await newStore().saveSession(session('/p', ...many, tab('lost', randomUUID())), 'one');
@@ -290,6 +305,7 @@ test('a project’s settings follow its renamed folder also when sessions are no
   await rename(before, after);
   await store.activate(after, () => {});
   expect(await readFile(store.settingsFileFor(after), 'utf8')).toBe('{}');
+  expect(adopted.mock.calls).toEqual([[before, after]]);
 });
 
 test('a fresh clone is asked about, and only under the same name', async () => {

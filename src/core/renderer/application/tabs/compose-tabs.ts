@@ -91,6 +91,8 @@ export interface TabsWindow extends DocumentsWindow {
   readonly editsWritten?: (() => Promise<void>) | undefined;
   readonly projectChanged: (current: RootsSnapshot, primaryChanged: boolean) => void;
   readonly folderChanged?: ((changes: FolderChanges) => void) | undefined;
+  /** The window moved a file or folder; its documents follow. */
+  readonly pathMoved?: ((oldPath: string, newPath: string) => void) | undefined;
   /** Releases what else belonged to a closed project. */
   readonly clearProjectState?: (() => void) | undefined;
 }
@@ -249,11 +251,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     readTab: (tabId) => editorTabs.openings.load(tabId),
     replaceFolder: (folder) => workspace.restoreReplace(folder),
     attachFolder: (folder) => workspace.restoreAttach(folder),
-    closeRestorableTabs(folder) {
-      for (const { tabId, unsaved } of openTabsOf(groups, lifecycles)) {
-        if (!unsaved || drafts.isStored(tabId, unsaved, folder)) closeTab(tabId);
-      }
-    },
+    closeTab,
     pluginTabsRestored: () => groups.awaitTabs(new Map()),
     restoreTabs: (snapshot, folder) => restoreSessionTabs(snapshot, folder, groups, lifecycles),
   });
@@ -286,6 +284,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     confirmCloseTabs,
     requestCloseTabs,
     clearProjectState: () => window.clearProjectState?.(),
+    pathMoved: (oldPath, newPath) => window.pathMoved?.(oldPath, newPath),
     retargetDocument: documents.retarget,
     fireFolderChanges(changes) {
       // Among so many changes may be the loss of the whole folder, which the watch over single files does not see.

@@ -28,6 +28,8 @@ export interface WorkspaceShellPorts extends ProjectSwitchPorts, WorkspaceContro
   readonly confirmCloseTabs: () => Promise<boolean>;
   /** Releases what is left of a closed project. */
   readonly clearProjectState: () => void;
+  /** Told before the documents. */
+  readonly pathMoved: (oldPath: string, newPath: string) => void;
   /** A document's file has another path now. */
   readonly retargetDocument: (tab: Tab, path: string) => void;
   readonly applyFolderChanges: (changes: FolderChanges) => void;
@@ -142,7 +144,9 @@ export class WorkspaceShellController {
     for (const tab of this.#tabsAt(path)) if (!tab.dirty) this.#ports.closeTab(tab.id);
   }
 
+  /** Every move of a file or folder by this window ends here. */
   retargetTabsForRename(oldPath: string, newPath: string): void {
+    this.#ports.pathMoved(oldPath, newPath);
     for (const tab of this.#tabsAt(oldPath)) {
       this.#ports.retargetDocument(tab, retargetPath(tab.filePath!, oldPath, newPath));
     }

@@ -1,3 +1,4 @@
+import { retargetPath } from '#core/shared/files/moved-path.ts';
 import { lazy, type Lazy } from '#core/shared/lifecycle/lazy.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { createTestDebugLaunch } from '../../application/developer/test-debug-launch.ts';
@@ -37,7 +38,8 @@ export function composeDebug(
   toolchains: Environment,
 ): Debugging {
   const { hostApi, docks, settings, tabs, runBackground } = services;
-  const breakpoints = new BreakpointStore(pathComparison(hostApi.platform).comparable);
+  const paths = pathComparison(hostApi.platform);
+  const breakpoints = new BreakpointStore(paths.comparable);
   const ended = new AbortController();
   let additions: DebugPanelAdditions = {};
   const workbench = lazy(
@@ -161,6 +163,10 @@ export function composeDebug(
       reveal: (sessionId) => workbench.current?.reveal(sessionId),
     },
     projectChanged: () => void present()?.workspaceChanged(),
+    pathMoved(oldPath, newPath) {
+      for (const file of breakpoints.files())
+        if (paths.isInside(file, oldPath)) breakpoints.retarget(file, retargetPath(file, oldPath, newPath));
+    },
     dispose() {
       ended.abort();
       unsubscribe();

@@ -171,6 +171,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     isActive: (id) => host.current?.isActive(id) ?? false,
     getFailure: (id) => host.current?.getFailure(id) ?? host.current?.runtimes.endReason(id),
     getHoldReason: (id) => host.current?.getHoldReason(id),
+    refusedKeys: (id) => host.current?.features.ports.refusedKeys(id) ?? [],
     unsavedInPlugin: (id) => host.current?.features.ports.unsavedInPlugin(id) ?? [],
     reload: async (id) => host.current?.reload(id),
     stoppedDuring: (id, change) => host.current?.stoppedDuring(id, change) ?? change(),

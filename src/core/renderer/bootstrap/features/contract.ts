@@ -90,6 +90,8 @@ export interface WindowFeature extends SettingsFollower {
   documentSaved?(): void;
   projectChanged?(roots: RootsSnapshot, primaryChanged: boolean): void;
   folderChanged?(changes: FolderChanges): void;
+  /** The window moved a file or folder. What is kept by path follows; the documents do so right after. */
+  pathMoved?(oldPath: string, newPath: string): void;
 
   /** What the workbench asks of exactly one feature. */
   readonly ports?: Partial<FeaturePorts>;

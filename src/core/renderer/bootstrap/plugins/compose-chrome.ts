@@ -115,6 +115,7 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
     },
     syncProvisionalPanels: (entries) => chrome.syncProvisionalPanels(entries),
     ports: {
+      refusedKeys: (pluginId) => keys.refusedKeys(pluginId),
       declaredLanguageId: (path) => languages.match(path)?.id,
       fileOwnerAmong(entries, path) {
         const claims = entries.flatMap(({ id: pluginId, manifest }) =>

@@ -131,7 +131,8 @@ export function renderCatalogueCard(
     const plugin = (providerId: string | null) => entries.find((one) => one.id === providerId);
     const providerNames = unmet.map(({ providerId }) => plugin(providerId)?.manifest?.name);
     const isActive = host.isActive(id);
-    const key = JSON.stringify([failure, hold, unmet, providerNames, isOn, isActive]);
+    const refusedKeys = isOn ? host.refusedKeys(id).join(', ') : '';
+    const key = JSON.stringify([failure, hold, unmet, providerNames, isOn, isActive, refusedKeys]);
     if (key === stateKey) return;
     stateKey = key;
 
@@ -146,6 +147,9 @@ export function renderCatalogueCard(
     state.replaceChildren();
     if (failure) state.append(...renderFailure(failure));
     else if (hold) state.append(element('p', { class: 'plugin-description', 'data-activation-hold': true }, hold));
+    if (refusedKeys) {
+      state.append(element('p', { class: 'plugin-description' }, t('plugins.refusedKeys', { keys: refusedKeys })));
+    }
     if (unmet.length === 0) return;
     const partial = badge(t('plugins.partialBadge', { count: unmet.length }), 'v-warn');
     partial.title = t('plugins.partialHint');

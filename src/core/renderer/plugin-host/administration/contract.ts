@@ -47,6 +47,8 @@ export interface AdministeredPlugins extends PluginSettingStore, RetainedDocumen
   isActive(pluginId: string): boolean;
   getFailure(pluginId: string): string | undefined;
   getHoldReason(pluginId: string): string | undefined;
+  /** The keys that the plugin declares and doesn't get, as people read them. */
+  refusedKeys(pluginId: string): readonly string[];
   /** The titles of files whose unsaved changes only this plugin has. */
   unsavedInPlugin(pluginId: string): readonly string[];
   reload(pluginId: string): Promise<void>;

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
 import { CloseGuards } from '../../application/lifecycle/close-guards.ts';
 import { element } from '../../ui/kit/element.ts';
@@ -12,6 +12,7 @@ import { WorkerTerminalAssistantBridge } from '../terminals/assistant-bridge.ts'
 import { PluginTerminalAssistants } from '../terminals/assistant-registry.ts';
 import { MAX_ITEMS, WorkerStatusBarBridge, WorkerTitleBarBridge } from './bar-bridges.ts';
 import { createWorkerCloseGuard, PREPARE_TIMEOUT_MS } from './close-guard.ts';
+import { PluginKeybindingDispatcher } from './keybindings.ts';
 import { pluginDeclaredKeybindings, pluginDeclaredMenuEntries } from './projections.ts';
 import { PluginStatusLines } from './status-lines.ts';
 import { PluginTitleBarItems } from './title-bar-items.ts';
@@ -61,6 +62,30 @@ test('what does not parse is left out', () => {
   const manifest = { contributes: { menus, keybindings } };
   expect(pluginDeclaredMenuEntries(manifest)).toEqual([{ placement: 'tab', command: 'b', index: 2, order: 0 }]);
   expect(pluginDeclaredKeybindings(manifest)).toMatchObject([{ command: 'b' }]);
+});
+
+test.each([
+  ['linux', ['ctrl+k', 'shift+enter', 'ctrl+up', 'ctrl+alt+z'], ['Ctrl+K', 'Shift+Enter', 'Ctrl+Up', 'Ctrl+Alt+Z'], []],
+  ['linux', ['ctrl+z', 'ctrl+c', 'ctrl+shift+z', 'shift+a', 'ctrl+left', 'shift+insert'], [], undefined],
+  ['linux', ['ctrl+alt+i', 'ctrl+shift+j', 'ctrl+s'], [], undefined],
+  ['darwin', ['cmd+v', 'alt+e', 'alt+left', 'ctrl+v'], ['⌃V'], ['⌘V', '⌥E', '⌥Left']],
+])('on %s, of %j a plugin gets %j and is told of the rest', (platform, declared, gets, refused) => {
+  const ran: string[] = [];
+  const keys = new PluginKeybindingDispatcher({
+    platform,
+    overrides: () => ({ keybindings: {} }),
+    readContext: () => false,
+    isTakenByFocus: () => false,
+    runCommand: (command) => void ran.push(command),
+  });
+  onTestFinished(() => keys.dispose());
+  const contributes = { keybindings: declared.map((key) => ({ command: key, key })) };
+  keys.sync([{ pluginId: 'a', keybindings: pluginDeclaredKeybindings({ contributes }) }]);
+  expect(declared.flatMap((command) => keys.keysOf(command) ?? [])).toEqual(gets);
+  expect(keys.refusedKeys('a')).toHaveLength(declared.length - gets.length);
+  if (refused) expect(keys.refusedKeys('a')).toEqual(refused);
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'z', code: 'KeyZ', ctrlKey: true }));
+  expect(ran).toEqual([]);
 });
 
 test('a close waits a while for a plugin that is silent, and tells of one that fails', async () => {

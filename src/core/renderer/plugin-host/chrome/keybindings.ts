@@ -3,6 +3,7 @@ import { canonicalAccelerator, formatAccelerator, type Platform } from '#contrac
 import { CONFIGURABLE_COMMANDS } from '#core/shared/settings/commands.ts';
 import { keybindingFor } from '#core/shared/settings/keybindings.ts';
 import { HotkeyRegistry } from '../../ui/commands/hotkey-registry.ts';
+import { isKeptChord } from './kept-chords.ts';
 import type { DeclaredKeybinding } from './projections.ts';
 import { whenHolds, type ContextReader } from './workbench-context.ts';
 
@@ -28,12 +29,21 @@ export interface PluginKeybindingPorts {
   runCommand(commandId: string): void;
 }
 
-/** The keys that plugins declare. A chord of the window's own commands is never theirs; of two plugins the first wins. */
+interface BoundKey extends DeclaredKeybinding {
+  readonly pluginId: string;
+  readonly accelerator: string;
+}
+
+/**
+ * The keys that plugins declare. A chord of the window's own commands, of text fields or of the browser is never theirs;
+ * of two plugins the first wins.
+ */
 export class PluginKeybindingDispatcher {
   readonly #ports: PluginKeybindingPorts;
   readonly #hotkeys: HotkeyRegistry;
-  #declared: readonly DeclaredKeybinding[] = [];
-  #bound: readonly (DeclaredKeybinding & { readonly accelerator: string })[] = [];
+  #declared: readonly (DeclaredKeybinding & Pick<BoundKey, 'pluginId'>)[] = [];
+  #bound: readonly BoundKey[] = [];
+  #refused: readonly BoundKey[] = [];
 
   constructor(ports: PluginKeybindingPorts) {
     this.#ports = ports;
@@ -49,8 +59,8 @@ export class PluginKeybindingDispatcher {
     });
   }
 
-  sync(plugins: readonly { readonly keybindings: readonly DeclaredKeybinding[] }[]): void {
-    this.#declared = plugins.flatMap(({ keybindings }) => keybindings);
+  sync(plugins: readonly { readonly pluginId: string; readonly keybindings: readonly DeclaredKeybinding[] }[]): void {
+    this.#declared = plugins.flatMap(({ pluginId, keybindings }) => keybindings.map((key) => ({ ...key, pluginId })));
     this.applyKeys();
   }
 
@@ -59,16 +69,32 @@ export class PluginKeybindingDispatcher {
     const { platform } = this.#ports;
     const isMac = platform === 'darwin';
     const core = new Set(coreChordsOf(this.#ports.overrides(), platform));
-    this.#bound = this.#declared
-      .map((binding) => ({ ...binding, accelerator: acceleratorOf((isMac && binding.mac) || binding.key, isMac) }))
-      .filter(({ accelerator }) => !core.has(canonicalAccelerator(accelerator, platform) ?? ''));
+    const isFree = ({ accelerator }: BoundKey): boolean => {
+      const chord = canonicalAccelerator(accelerator, platform) ?? '';
+      return !core.has(chord) && !isKeptChord(chord, platform);
+    };
+    const all = this.#declared.map((binding) => ({
+      ...binding,
+      accelerator: acceleratorOf((isMac && binding.mac) || binding.key, isMac),
+    }));
+    this.#bound = all.filter(isFree);
+    this.#refused = all.filter((binding) => !isFree(binding));
     this.#hotkeys.setBindings(this.#bound.map(({ accelerator }, index) => [accelerator, String(index)]));
   }
 
   /** As people read them. */
   keysOf(commandId: string): string | undefined {
     const binding = this.#bound.find(({ command }) => command === commandId);
-    return binding && formatAccelerator(binding.accelerator, this.#ports.platform === 'darwin');
+    return binding && this.#shown(binding);
+  }
+
+  /** The keys that a plugin declares and doesn't get. */
+  refusedKeys(pluginId: string): readonly string[] {
+    return this.#refused.filter((binding) => binding.pluginId === pluginId).map((binding) => this.#shown(binding));
+  }
+
+  #shown({ accelerator }: BoundKey): string {
+    return formatAccelerator(accelerator, this.#ports.platform === 'darwin');
   }
 
   dispose(): void {

@@ -59,6 +59,10 @@ export const pluginScreens = {
     en: 'It runs without some services that it can use.',
     ru: 'Работает без некоторых служб, которые умеет использовать.',
   },
+  refusedKeys: {
+    en: 'These of its keys do nothing, as text fields, Vorn or the browser need them: {{keys}}',
+    ru: 'Эти его клавиши не действуют: они нужны текстовым полям, Vorn или браузеру: {{keys}}',
+  },
   missingProvider: { en: 'No plugin provides “{{service}}”.', ru: 'Ни один плагин не предоставляет «{{service}}».' },
   disabledProvider: {
     en: '“{{service}}” comes from {{plugin}}, which is off.',

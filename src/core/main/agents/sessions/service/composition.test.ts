@@ -107,7 +107,7 @@ async function compose() {
       report: (code) => reports.push(code),
     },
     search,
-    readNativeUsage: async () => null,
+    native: { terminals: () => [], openSessions: async () => [], read: async () => null },
     attention,
     orchestration: () => null,
     currentWindowId: () => 1,

@@ -26,7 +26,6 @@ import { agentSessionFailureCode } from '../host/failure-code.ts';
 import { sessionKey } from '../host/live-session.ts';
 import type { SessionSearch } from '../search/session-search.ts';
 import type { AgentSessionTransport, SessionTransportRequest } from '../transport/contract.ts';
-import type { NativeUsageReader } from '../usage/contract.ts';
 import type { SessionAdmission } from './admission.ts';
 import type {
   CapturedSessionCaller,
@@ -39,7 +38,7 @@ import type {
   SessionResumeGuard,
   StartedSessionCaller,
 } from './contract.ts';
-import { createNativeUsageRecorder } from './native-usage.ts';
+import { createNativeSessions, type NativeSessionPorts } from './native-sessions.ts';
 import { admitOrchestrationRead, projectOrchestrationRead } from './orchestration-reads.ts';
 import * as requests from './requests.ts';
 import type { AgentSessionRootPorts } from './root-ports.ts';
@@ -57,8 +56,8 @@ export interface SessionCompositionPorts {
   readonly createTransport: (request: SessionTransportRequest) => AgentSessionTransport;
   readonly host: Pick<SessionHostPorts, 'transcript' | 'images' | 'instanceId' | 'report' | 'now'>;
   readonly search: SessionSearch;
-  /** Reads what agents in terminals used. */
-  readonly readNativeUsage: NativeUsageReader;
+  /** Agents in terminals. */
+  readonly native: Pick<NativeSessionPorts, 'terminals' | 'openSessions' | 'read'>;
   readonly attention: AgentSessionAttention;
   readonly orchestration: (core: SessionCore) => SessionOrchestration | null;
   /** Ends the agents in terminals that write into a workstream's copy. */
@@ -196,8 +195,14 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     },
   });
 
-  const recordNativeUsage = createNativeUsageRecorder({
-    read: ports.readNativeUsage,
+  const nativeSessions = createNativeSessions({
+    ...ports.native,
+    terminals: ({ ownerId, projectKey }) =>
+      root
+        .callers()
+        .filter((caller) => caller.ownerId === ownerId && caller.projectKey === projectKey)
+        .flatMap((caller) => ports.native.terminals(caller)),
+    ledger: (caller) => ledger.readOptional(caller),
     record: (identity, values) => ledger.recordNativeMetrics(identity, values),
     failed: (error) => ports.host.report('agent_session_usage_failed', error),
   });
@@ -227,7 +232,7 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
           const { task, session } = entry;
           rows.push({ task, session, projectKey, windowId, reviewCount: pendingReviews(entry) });
         }
-        if (document) recordNativeUsage(caller, document);
+        if (document) nativeSessions.follow(caller, document);
         search.retainOwner(caller.ownerId, projectKey, new Set(records.map(({ task }) => task.id)));
       } catch {
         continue;
@@ -382,6 +387,7 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     async close() {
       isClosed = true;
       clearTimeout(timer);
+      nativeSessions.dispose();
       try {
         await host.close();
       } finally {

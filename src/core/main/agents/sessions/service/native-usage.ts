@@ -4,7 +4,7 @@ import type { ExecutionMeasurement } from '#contracts/shared/ai-tasks/metrics.ts
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import type { AttemptIdentity, LedgerOwner } from '../../ledger/bridge/contract.ts';
 import { sessionUsageMeasurements } from '../host/measurements.ts';
-import type { NativeUsageReader } from '../usage/contract.ts';
+import type { NativeUsageReader, ProviderSessionIdentity, UsageSum } from '../usage/contract.ts';
 import { nativeProviderSessionIdentity } from '../usage/profiles.ts';
 
 export interface NativeUsagePorts {
@@ -13,32 +13,35 @@ export interface NativeUsagePorts {
   readonly failed: (error: unknown) => void;
 }
 
+/** The figures of one attempt. Told anew, they take the place of the earlier ones. */
+export function nativeUsageMeasurements(
+  identity: AttemptIdentity,
+  { providerId, sessionId }: ProviderSessionIdentity,
+  { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens }: UsageSum,
+  observedAt: string,
+): ExecutionMeasurement[] {
+  const { attemptId } = identity;
+  const counts = { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens };
+  const sourceId = `native-session:${providerId}:${sessionId}:${sha256Hex(attemptId).slice(0, 16)}`;
+  return sessionUsageMeasurements(identity, { sourceId, turnId: attemptId, ...counts, costUsd: null }, observedAt);
+}
+
 /** Looks at a ledger after each of its changes. An attempt is measured once, by whichever instance sees it first. */
 export function createNativeUsageRecorder({ read, record, failed }: NativeUsagePorts) {
   const seen = new Set<string>();
 
   async function measure(identity: AttemptIdentity, entry: TaskLedgerDocument['records'][number]): Promise<void> {
     const attempt = entry.attempts.find(({ id }) => id === identity.attemptId)!;
-    const session = nativeProviderSessionIdentity(entry.task, entry.measurements);
+    const { task, measurements } = entry;
+    const own = measurements.filter(({ attemptId }) => attemptId === attempt.id);
+    const session = nativeProviderSessionIdentity(task, own) ?? nativeProviderSessionIdentity(task, measurements);
     if (!session) return;
-    const until = Date.parse(attempt.endedAt!);
+    const endedAt = attempt.endedAt!;
+    const until = Date.parse(endedAt);
     const usage = await read(session, { since: Date.parse(attempt.startedAt), until });
     if (!usage || usage.messages === 0) return;
-    const { providerId, sessionId } = session;
-    const values = sessionUsageMeasurements(
-      identity,
-      {
-        sourceId: `native-session:${providerId}:${sessionId}:${sha256Hex(attempt.id).slice(0, 16)}`,
-        turnId: attempt.id,
-        inputTokens: usage.inputTokens,
-        outputTokens: usage.outputTokens,
-        cacheReadTokens: usage.cacheReadTokens,
-        cacheWriteTokens: usage.cacheWriteTokens,
-        costUsd: null,
-      },
-      attempt.endedAt!,
-    );
-    const isKnown = values.every(({ id }) => entry.measurements.some((held) => held.id === id));
+    const values = nativeUsageMeasurements(identity, session, usage, endedAt);
+    const isKnown = values.every(({ id }) => own.some((held) => held.id === id && held.observedAt === endedAt));
     if (!isKnown) await record(identity, values);
   }
 

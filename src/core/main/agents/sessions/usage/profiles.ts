@@ -38,14 +38,25 @@ export function nativeMeasuredSession(providerId: string, measurements: unknown)
   return null;
 }
 
+function goalOf(task: unknown): ProviderSessionIdentity | null {
+  const { kind, goalRef } = isRecord(task) ? task : {};
+  if (kind !== 'native-session' || !isRecord(goalRef) || goalRef['kind'] !== 'native-session') return null;
+  const [, providerId, sessionId] = GOAL.exec(String(goalRef['id'])) ?? [];
+  return providerId === undefined || sessionId === undefined ? null : { providerId, sessionId };
+}
+
+/** The tool that a task runs in a terminal. */
+export function nativeTaskProvider(task: unknown): string | null {
+  return goalOf(task)?.providerId ?? null;
+}
+
 export function nativeProviderSessionIdentity(
   task: unknown,
   measurements: unknown = [],
 ): ProviderSessionIdentity | null {
-  const { kind, goalRef } = isRecord(task) ? task : {};
-  if (kind !== 'native-session' || !isRecord(goalRef) || goalRef['kind'] !== 'native-session') return null;
-  const [, providerId, goalSession] = GOAL.exec(String(goalRef['id'])) ?? [];
-  if (providerId === undefined || goalSession === undefined) return null;
+  const goal = goalOf(task);
+  if (!goal) return null;
+  const { providerId, sessionId: goalSession } = goal;
   const profile = nativeSessionProfile(providerId);
   const sessionId =
     profile?.identity === 'measurement'

@@ -20,7 +20,7 @@ async function rowsOf(
   return rows;
 }
 
-async function foldersIn(path: string): Promise<Dirent[] | null> {
+export async function foldersIn(path: string): Promise<Dirent[] | null> {
   const entries = await readdir(path, { withFileTypes: true }).catch(() => null);
   return entries?.filter((entry) => entry.isDirectory()) ?? null;
 }
@@ -95,10 +95,12 @@ export async function copilotRows(home: string, sessionId: string): Promise<Usag
 export async function zuzuRows(home: string, sessionId: string): Promise<UsageRow[] | null> {
   if (!ZUZU_SESSION.test(sessionId)) return null;
   const sessions = join(home, '.zuzu-code', 'sessions');
+  const wanted = sessionId.toLowerCase();
   for (const { name } of (await foldersIn(sessions)) ?? []) {
-    const folder = join(sessions, name, sessionId);
-    if (name.startsWith('wd_') && (await isPlain(folder, 'directory')))
-      return await zuzuAgentRows(join(folder, 'agents'));
+    if (!name.startsWith('wd_')) continue;
+    // A task's measurements name its session in lower case.
+    const own = (await foldersIn(join(sessions, name)))?.find((each) => each.name.toLowerCase() === wanted);
+    if (own) return await zuzuAgentRows(join(sessions, name, own.name, 'agents'));
   }
   return null;
 }

@@ -23,6 +23,8 @@ import {
 } from '../../../agents/sessions/service/root-ports.ts';
 import { SessionTranscript } from '../../../agents/sessions/transcripts/transcript.ts';
 import { createAgentSessionNativeComposition } from '../../../agents/sessions/transport/composition.ts';
+import { createFileHolderProbe } from '../../../agents/sessions/usage/holders/probe.ts';
+import { openSessions } from '../../../agents/sessions/usage/open-sessions.ts';
 import { readNativeSessionUsage } from '../../../agents/sessions/usage/reader.ts';
 import { readAuthorizedFileBounded } from '../../../filesystem/reads/authorized-read.ts';
 import { execEnvironment } from '../../../plugin-host/runtime/native/launch/plan.ts';
@@ -100,6 +102,7 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
   const manifestFor = (pluginId: string): unknown => manager.admittedManifest(pluginId);
   const nativeProfile = (pluginId: string, profileId: string) => manager.resolveNativeProfile(pluginId, profileId);
   const execute = host.processes.executeProcess;
+  const fileHolder = createFileHolderProbe(execute);
   const images = createSessionImageComposition({
     resources: resources.pluginResources,
     decoder,
@@ -183,7 +186,12 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     createTransport: (request) => transports.createTransport(request),
     host: { transcript, images, instanceId: host.instances.id, report },
     search,
-    readNativeUsage: (identity, window) => readNativeSessionUsage(identity, window, { home: host.homeDirectory }),
+    native: {
+      terminals: ({ sender, ownerId }) => plugins.terminalPrograms(sender, ownerId),
+      openSessions: (providerId, processIds) =>
+        openSessions(providerId, processIds, { probe: fileHolder, home: host.homeDirectory }),
+      read: (identity, window) => readNativeSessionUsage(identity, window, { home: host.homeDirectory }),
+    },
     attention,
     orchestration: reviews.orchestration,
     joinNativeWorkstream: reviews.joinNativeWorkstream,

@@ -8,7 +8,6 @@ import {
   type SessionProjectPorts,
 } from '../../../agents/workspace/project/session-ports.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../../../filesystem/durable/limits.ts';
-import { LocalHistoryStore } from '../../../workspace/history/local-history-store.ts';
 import type { AgentContent } from './compose-agent-content.ts';
 import type { AgentLedgers } from './compose-agent-ledgers.ts';
 import { agentWorkspaceStore } from './compose-agent-containment.ts';
@@ -31,7 +30,7 @@ export function composeSessionReviews(
   host: PluginHostServices,
   { ledgers, content, resources, workspaces, root, environment, report }: ReviewNeighbours,
 ) {
-  const { contexts, manager, processes, settings, userDataDirectory } = host;
+  const { contexts, history, manager, processes, userDataDirectory } = host;
   const { leases, capacity, refs, confirmReview } = workspaces;
   const journals = path.join(agentWorkspaceStore(userDataDirectory), 'reviews');
   mkdirSync(journals, { recursive: true, mode: PRIVATE_DIRECTORY_MODE });
@@ -45,11 +44,6 @@ export function composeSessionReviews(
     environment,
     focusedCaller: () => root.latest(contexts.sender()?.id ?? -1) ?? null,
   });
-  // Images are files of their own, so that this store and the windows' need not know of each other.
-  const history = new LocalHistoryStore(
-    path.join(userDataDirectory, 'history'),
-    () => settings.get().localHistoryLimit,
-  );
   return {
     joinNativeWorkstream: project.joinNativeWorkstream,
     orchestration(core: SessionCore): SessionOrchestration {

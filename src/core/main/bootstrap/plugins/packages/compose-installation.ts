@@ -47,6 +47,7 @@ export function composeInstallation(host: PluginHostServices): HostFeature & Plu
     },
     updateGraph: graph,
   });
+  const watching = installs.watchOthers();
   const onDispatchedEffect = attachPluginUpdateIpc(manager, {
     presenceFor: (pluginId) => quiesce.presenceFor(pluginId),
     hasRuntimeOwners: () => quiesce.hasRuntimeOwners(),
@@ -54,6 +55,11 @@ export function composeInstallation(host: PluginHostServices): HostFeature & Plu
   return {
     ...installation,
     provides: { onDispatchedEffect, applicationReleaseGate: () => graph.releaseGate() },
-    shutdown: { pluginPublication: () => installs.dispose() },
+    shutdown: {
+      pluginPublication() {
+        watching.dispose();
+        installs.dispose();
+      },
+    },
   };
 }

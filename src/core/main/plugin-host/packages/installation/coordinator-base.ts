@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { watchJournal } from '../../../filesystem/watch/journal-watch.ts';
 import { isInsideFsPath } from '../../../platform/paths/comparable-path.ts';
 import { PluginUpdateCoordinator } from '../updates/coordinator.ts';
 import { createPluginUpdateJournalStore } from '../updates/journal-store.ts';
@@ -65,7 +66,15 @@ export class PluginInstallCoordinatorBase {
   whenIdle(work: () => unknown): Promise<boolean> {
     return this.#turns.takeIfFree(() => {
       this.#isOpen = false;
+      this.#unlessRefused(() => this.#read());
       return work();
+    });
+  }
+
+  /** Hears of other instances' changes. Whoever has a turn here has read the journal in it, and nobody else writes. */
+  watchOthers(): { dispose(): void } {
+    return watchJournal(pluginInstallJournalPath(this.ports.userDataDir), () => {
+      if (!this.#turns.held) this.#unlessRefused(() => this.#read());
     });
   }
 

@@ -1,4 +1,14 @@
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
@@ -204,6 +214,22 @@ it('never writes over a damaged journal: changes stop, listing and switching go 
   await host.api.pluginsSetEnabled('notes', true);
   expect(await host.listed()).toEqual(['notes 1.0.0']);
   expect(readFileSync(journal, 'utf8')).toBe('{"schemaVersion": 1');
+});
+
+it('lets go of a package that another instance has replaced, without being asked anything', async () => {
+  const host = await start({ notes: {} });
+  await host.api.pluginsSetEnabled('notes', true);
+  const { manager } = await host.pluginHost();
+  await host.api.pluginsRuntimeList();
+  const changed = new Promise((heard) => host.api.onPluginsChanged(heard));
+
+  cpSync(versionOf('notes', '2.0.0'), path.join(host.plugins, 'notes'), { recursive: true });
+  expect(manager.packageDigest('notes')).not.toBeNull();
+  const journal = pluginInstallJournalPath(host.host.userDataDirectory);
+  writeFileSync(`${journal}.new`, JSON.stringify({ schemaVersion: 1, epoch: 1, open: [], tombstones: {} }));
+  renameSync(`${journal}.new`, journal);
+  await changed;
+  expect(manager.packageDigest('notes')).toBeNull();
 });
 
 it("leaves another instance's staging alone, and sweeps it once that instance is gone", async () => {

@@ -1,5 +1,4 @@
-import { type FSWatcher, mkdirSync, renameSync, watch } from 'node:fs';
-import path from 'node:path';
+import { renameSync } from 'node:fs';
 import {
   isPluginSelectionEntry,
   PLUGIN_SELECTION_JOURNAL_FORMAT,
@@ -11,6 +10,7 @@ import type { PluginSelectionAnswer, PluginSelections } from '#contracts/shared/
 import type { DocumentSnapshot } from '../../../filesystem/durable/document-contract.ts';
 import { type FileLeaseOptions, withCrossProcessFileLease } from '../../../filesystem/durable/file-lease.ts';
 import { VersionedDocumentStore } from '../../../filesystem/durable/versioned-document-store.ts';
+import { watchJournal } from '../../../filesystem/watch/journal-watch.ts';
 import { taggedFormatVersion } from './format-tag.ts';
 import { MAX_SELECTION_JOURNAL_BYTES } from './limits.ts';
 
@@ -86,28 +86,15 @@ export class PluginSelectionJournalStore {
 
   /** Announces what other instances commit. */
   watchForeign(): { dispose(): void } {
-    const { file } = this.#options;
-    let scheduled: NodeJS.Immediate | undefined;
-    let watcher: FSWatcher | undefined;
     let isDisposed = false;
-    // In turn, so that a write of our own that is on its way doesn't look undone.
-    const adopt = (): void => {
-      scheduled = undefined;
+    const watching = watchJournal(this.#options.file, () => {
+      // In turn, so that a write of our own that is on its way doesn't look undone.
       this.#inTurn(() => isDisposed || this.read()).catch(() => undefined);
-    };
-    try {
-      mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
-      watcher = watch(path.dirname(file), { persistent: false }, (_event, name) => {
-        if (name === path.basename(file)) scheduled ??= setImmediate(adopt);
-      }).on('error', () => watcher?.close());
-    } catch {
-      // Each commit reads the file anew, so only the announcements are missed.
-    }
+    });
     return {
       dispose() {
         isDisposed = true;
-        clearImmediate(scheduled);
-        watcher?.close();
+        watching.dispose();
       },
     };
   }

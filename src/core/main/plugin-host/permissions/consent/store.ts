@@ -1,8 +1,9 @@
-import { existsSync, type FSWatcher, mkdirSync, watch } from 'node:fs';
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
 import { damagedCopyOf, VersionedDocumentStore } from '../../../filesystem/durable/versioned-document-store.ts';
+import { watchJournal } from '../../../filesystem/watch/journal-watch.ts';
 import {
   createPluginSchemaStateStore,
   PLUGIN_SCHEMA_STATE_FILENAME,
@@ -72,31 +73,6 @@ export function createPluginConsentJournalStore(directory: string): PluginConsen
         },
       };
     },
-    watch: (listener) => watchJournal(directory, listener),
-  };
-}
-
-/** The folder is watched: a replacement is a rename, which a watch on the old file would miss. */
-function watchJournal(directory: string, listener: () => void): { dispose(): void } {
-  let pending: NodeJS.Immediate | undefined;
-  let watcher: FSWatcher | undefined;
-  try {
-    mkdirSync(directory, { recursive: true });
-    watcher = watch(directory, { persistent: false }, (_kind, name) => {
-      if (name !== PLUGIN_CONSENT_JOURNAL_FILENAME) return;
-      pending ??= setImmediate(() => {
-        pending = undefined;
-        listener();
-      });
-    });
-    watcher.on('error', () => watcher?.close());
-  } catch {
-    // Every change reads the file anew, so without a watch nothing is lost, only noticed later.
-  }
-  return {
-    dispose() {
-      clearImmediate(pending);
-      watcher?.close();
-    },
+    watch: (listener) => watchJournal(file, listener),
   };
 }

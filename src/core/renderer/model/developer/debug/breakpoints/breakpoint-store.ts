@@ -140,6 +140,13 @@ export class BreakpointStore {
     this.#emit(this.#put(filePath, after), true);
   }
 
+  /** The file has another path now, and takes the place of what was there. */
+  retarget(filePath: string, newPath: string): void {
+    const moved = this.for(filePath).map((each) => withVerdict(each, undefined));
+    this.#emit(this.#put(filePath, []));
+    this.#emit(this.#put(newPath, moved));
+  }
+
   /** The edited text is the file's now. */
   saved(filePath: string): void {
     this.#settle(filePath, ({ line }) => line);

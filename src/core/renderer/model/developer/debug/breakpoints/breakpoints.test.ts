@@ -120,6 +120,18 @@ test('breakpoints go along with an edit, and the host hears of it with the first
   ]);
 });
 
+test('breakpoints follow their file to another path, unsaved lines included, and replace what was there', () => {
+  const { store, told } = openStore();
+  store.toggle('/a', 3);
+  store.toggle('/b', 9);
+  store.move('/a', () => 4);
+  told.length = 0;
+  store.retarget('/a', '/b');
+  expect(store.all()).toEqual([{ filePath: '/b', breakpoints: [{ line: 4, savedLine: 3, enabled: true }] }]);
+  store.retarget('/b', '/B');
+  expect([store.files(), told]).toEqual([['/B'], ['/a', '/b', '/b', '/B']]);
+});
+
 test.each(['stop', 'end'])(
   'the line of a run to the cursor outlives verdicts, and goes with the next %s',
   async (how) => {

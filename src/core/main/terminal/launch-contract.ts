@@ -3,10 +3,10 @@ import type { TerminalSecretRef } from '#contracts/shared/channels/terminal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { TerminalLocationRef } from '#contracts/shared/terminal/locations.ts';
-import type { Environment } from '../../platform/process/environment.ts';
-import { type DeclaredTerminalLocation, type ExecLocation, REF_REFUSED } from '../../terminal/locations/contract.ts';
-import type { LaunchObserver, ProcessJoin } from '../../terminal/pty/contract.ts';
-import type { LaunchResources } from '../../terminal/pty/process-join.ts';
+import type { Environment } from '../platform/process/environment.ts';
+import { type DeclaredTerminalLocation, type ExecLocation, REF_REFUSED } from './locations/contract.ts';
+import type { LaunchObserver, ProcessJoin, TerminalProgram } from './pty/contract.ts';
+import type { LaunchResources } from './pty/process-join.ts';
 
 /** A launch that the host made ready. The window knows its token only. */
 export interface PreparedLaunch extends LaunchResources {
@@ -65,6 +65,8 @@ export interface TerminalPluginCollaborators {
   terminalLocations(): readonly DeclaredTerminalLocation[];
   /** The folder of a window's terminal, to run a plugin's process in. The terminals provide it. */
   resolveExecLocation(page: Page, location: TerminalLocationRef): ExecLocation;
+  /** What runs in the terminals that the plugin has in a window. The terminals provide it. */
+  terminalPrograms(page: Page, pluginId: string): readonly TerminalProgram[];
 }
 
 function denied(): never {
@@ -82,4 +84,5 @@ export const NO_TERMINAL_PLUGINS: TerminalPluginCollaborators = {
   hostLaunchSecret: () => null,
   terminalLocations: () => [],
   resolveExecLocation: () => ({ ok: false, code: REF_REFUSED }),
+  terminalPrograms: () => [],
 };
