@@ -21,7 +21,7 @@ import {
   originFileWithoutLinkedParents,
   withOwnExcludes,
 } from './origin-listing.ts';
-import type { SnapshotGit } from './snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 import { digestOf, fileIdentity, isExecutable, readRegularNoFollow, type RegularFileOutcome } from './regular-file.ts';
 import { checkSnapshotCancellation, refuseSnapshot } from './snapshot-errors.ts';
 import { SnapshotIo } from './snapshot-io.ts';

@@ -33,6 +33,12 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
     return stream.id;
   }
 
+  /** Null when the scan has refused them. */
+  async function filesIn(stream: AgentWorkstream): Promise<number | null> {
+    const { review } = await workstreams.observe(stream, stream.revision);
+    return review?.entries.length ?? null;
+  }
+
   async function filesOf(stream: AgentWorkstream): Promise<LeaseFile[]> {
     const { review } = await workstreams.observe(stream, stream.revision);
     const { owner, leaseId } = await resolveLease(stream);
@@ -60,7 +66,8 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
     const active = ledger.workstreams.list(ownerId, projectKey).filter(({ state }) => state === 'active');
     const workspace = ledger.read(who).records.find(({ task }) => task.id === taskId)?.session?.workspace;
     const own = active.find(({ id }) => workspace?.kind === 'workstream' && workspace.id === id);
-    if (own) return await put(own, [file]);
+    // A copy in which the agent has changed nothing need not wait for the person.
+    if (own && (await filesIn(own)) !== 0) return await put(own, [file]);
 
     const earlier = active.find(({ id }) => id.startsWith(RESULTS));
     const files = earlier ? await filesOf(earlier) : [];
