@@ -111,6 +111,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
     platform: hostApi.platform,
     settings: () => settings.current,
     features,
+    openMainMenu: () => titleBar.openMainMenu(),
   });
 
   const services: WorkbenchServices = {

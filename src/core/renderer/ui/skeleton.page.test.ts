@@ -55,21 +55,14 @@ test('every label of the skeleton follows the language', () => {
   expect(unnamed).toEqual([]);
 });
 
-test('the main menu holds what this window can do, and Alt alone opens it', () => {
+test('the main menu holds what this window can do', () => {
   const ports = titleBarPorts(['new-file', 'save', 'about']);
   const bar = new TitleBar(page.titlebar, ports);
-  const press = (type: string, key: string) => window.dispatchEvent(new KeyboardEvent(type, { key }));
   const menus = () =>
     Array.from(document.querySelectorAll('.ctx-menu'), ({ children }) =>
       Array.from(children, ({ textContent }) => textContent),
     );
-  press('keydown', 'Alt');
-  press('keydown', 'f');
-  press('keyup', 'f');
-  press('keyup', 'Alt');
-  expect(menus()).toEqual([]);
-  press('keydown', 'Alt');
-  press('keyup', 'Alt');
+  bar.openMainMenu();
   expect(menus()).toEqual([['File', 'Help']]);
   document.querySelector<HTMLElement>('.ctx-item')?.click();
   expect(menus()[1]).toEqual(['New file', '', 'SaveCtrl+S']);

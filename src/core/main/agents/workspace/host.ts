@@ -8,7 +8,7 @@ import { AGENT_WORKSPACE_CAPACITY } from '../containment/capacity/limits.ts';
 import type { AgentWorkspaceSharedCapacity } from '../containment/capacity/shared-capacity.ts';
 import type { ContainedRoute, ContainedRunOptions, ContainedRuntime } from '../containment/route/contract.ts';
 import type { WorkspaceSnapshot } from '../containment/snapshot/contract.ts';
-import type { SnapshotGit } from '../containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
 import { leaseSuccess } from './answers.ts';
 import { LeaseApplies } from './applying.ts';
 import { ContainedLeases, type ContainedRunAnswer } from './contained.ts';

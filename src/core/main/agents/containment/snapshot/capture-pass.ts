@@ -22,7 +22,7 @@ import {
   originFileWithoutLinkedParents,
   withOwnExcludes,
 } from './origin-listing.ts';
-import type { SnapshotGit } from './snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 import {
   digestOf,
   fileIdentity,

@@ -1,7 +1,7 @@
 /** What the copies of a project are made of, in which agents work. */
 import type { AgentChangePolicy } from '#contracts/shared/ai-tasks/changes/policy.ts';
 import type { AgentFileImage } from '#contracts/shared/ai-tasks/changes/change-set.ts';
-import type { SnapshotGit } from './snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 
 export interface CaptureLimits {
   /** Files of one capture. */
