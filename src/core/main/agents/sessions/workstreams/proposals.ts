@@ -66,11 +66,7 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
    * Answers the workstream in which the file waits: that of the task itself, or one for the results of all automations.
    * The latter moves on to a new copy with each result, so that the person can apply them to the project as it is.
    */
-  async function propose(
-    identity: AttemptIdentity,
-    file: LeaseFile,
-    who: CapturedSessionCaller,
-  ): Promise<string> {
+  async function propose(identity: AttemptIdentity, file: LeaseFile, who: CapturedSessionCaller): Promise<string> {
     const { ownerId, projectKey } = who;
     const { taskId } = identity;
     const active = ledger.workstreams.list(ownerId, projectKey).filter(({ state }) => state === 'active');
