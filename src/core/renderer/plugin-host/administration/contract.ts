@@ -16,6 +16,8 @@ export interface PluginAdministrationApi extends Pick<
   | 'pluginConfigOrigins'
   | 'pluginsPermissions'
   | 'pluginsPermissionDecide'
+  | 'pluginUpdateStandings'
+  | 'pluginUpdateDecide'
 > {
   pluginsInstallZip(): Promise<InstalledPackages>;
   pluginsInstallFolder(): Promise<InstalledPackages>;

@@ -1,5 +1,6 @@
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.ts';
+import type { PluginUpdateStanding } from '#contracts/shared/channels/plugins/updates.ts';
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { isPluginActivationCandidate } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
@@ -49,6 +50,7 @@ export class PluginsPane {
   readonly #list = element('div', { class: 'plugins-list' });
   readonly #cards = new Map<string, CardRecord>();
   #entries: readonly PluginPackageEntry[] = [];
+  #standings: readonly PluginUpdateStanding[] = [];
   #activeGroup = ALL_PLUGIN_GROUPS;
   #shownFilters = '';
   #refreshing: Promise<void> | undefined;
@@ -153,9 +155,13 @@ export class PluginsPane {
     this.#notice.classList.remove('v-error-text');
     this.#notice.hidden = this.#entries.length > 0;
     try {
-      const entries = await this.#ports.api.pluginsList();
+      const { api } = this.#ports;
+      const entries = await api.pluginsList();
+      // Only what was installed is ever updated here.
+      const standings = entries.some(({ builtin }) => !builtin) ? await api.pluginUpdateStandings() : [];
       if (this.#disposed) return;
       this.#entries = entries;
+      this.#standings = standings;
       this.#render();
       this.#notice.hidden = true;
     } catch (error) {
@@ -196,18 +202,23 @@ export class PluginsPane {
       reload: (id) => this.reload(id),
       uninstall: (id) => this.uninstall(id),
       refresh: () => this.refresh(),
+      decideUpdate: async (opId, choice) => {
+        await this.#ports.api.pluginUpdateDecide(opId, choice);
+        await this.refreshAfterChange();
+      },
     };
     for (const entry of entries) {
       const { id, manifest, builtin, installationTag, attestation } = entry;
       const key = JSON.stringify([manifest, builtin, isPluginActivationCandidate(entry), installationTag, attestation]);
       const unmet = report.get(id) ?? [];
+      const standing = this.#standings.find(({ pluginId }) => pluginId === id);
       const old = this.#cards.get(id);
       if (old?.key === key) {
-        old.view.update(entry, unmet, entries);
+        old.view.update(entry, unmet, entries, standing);
         continue;
       }
       const group = groupFor(entry);
-      const view = renderCatalogueCard(entry, group, unmet, ports);
+      const view = renderCatalogueCard(entry, group, unmet, standing, ports);
       old?.view.dispose();
       old?.view.el.replaceWith(view.el);
       this.#cards.set(id, { key, view, group: group.key, search: pluginManifestSearchText(entry, group.label) });

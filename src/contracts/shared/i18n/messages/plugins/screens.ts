@@ -59,6 +59,29 @@ export const pluginScreens = {
     en: 'It runs without some services that it can use.',
     ru: 'Работает без некоторых служб, которые умеет использовать.',
   },
+  update: {
+    watched: { en: 'Updated to {{version}}.', ru: 'Обновлён до версии {{version}}.' },
+    failed: {
+      en: 'Updated to {{version}}, which doesn’t work properly.',
+      ru: 'Обновлён до версии {{version}}, но она работает с ошибками.',
+    },
+    stuck: {
+      en: 'Version {{version}} doesn’t work properly, and the earlier one could not be brought back. Install it again.',
+      ru: 'Версия {{version}} работает с ошибками, а прежнюю вернуть не удалось. Установите её заново.',
+    },
+    returning: { en: 'Going back to the earlier version…', ru: 'Возвращаем прежнюю версию…' },
+    returned: {
+      en: 'The last update failed, so version {{version}} is back.',
+      ru: 'Последнее обновление не удалось, поэтому возвращена версия {{version}}.',
+    },
+  },
+  updateKeep: { en: 'Keep', ru: 'Оставить' },
+  updateGoBack: { en: 'Go back', ru: 'Вернуть прежнюю' },
+  updateSeen: { en: 'OK', ru: 'Понятно' },
+  updateReturnedNotice: {
+    en: 'The update of {{name}} failed, so version {{version}} is back',
+    ru: 'Обновление плагина {{name}} не удалось, возвращена версия {{version}}',
+  },
   refusedKeys: {
     en: 'These of its keys do nothing, as text fields, Vorn or the browser need them: {{keys}}',
     ru: 'Эти его клавиши не действуют: они нужны текстовым полям, Vorn или браузеру: {{keys}}',

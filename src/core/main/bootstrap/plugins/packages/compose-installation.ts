@@ -1,4 +1,7 @@
+import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { pluginInstallChannels } from '#contracts/shared/channels/plugins/plugins.ts';
+import { pluginHealthChannels } from '#contracts/shared/channels/plugins/updates.ts';
+import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { attachPluginUpdateIpc } from '../../../ipc/plugins/packages/update-participants.ts';
 import { createPluginInstallation, type PluginInstallation } from '../../../plugin-host/manager/installation.ts';
@@ -22,7 +25,15 @@ export function composeInstallation(host: PluginHostServices): HostFeature & Plu
       error: new Error(message),
     });
   };
-  const installation = createPluginInstallation(manager, { shell, instances, report });
+  const installation = createPluginInstallation(manager, {
+    shell,
+    instances,
+    report,
+    returned({ id, name, version }) {
+      const said = { name: resolveLocalizedText(name) || id, version };
+      for (const { page } of registry.list()) sendEvent(page, pluginHealthChannels.onPluginUpdateReturned, said);
+    },
+  });
   const { installs, graph, installer } = installation;
 
   async function install<Answer>(page: Page, run: (window: AskingWindow) => Promise<Answer>): Promise<Answer> {

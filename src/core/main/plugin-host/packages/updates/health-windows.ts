@@ -133,6 +133,18 @@ export class PluginUpdateHealthWindows {
     });
   }
 
+  /** The person knows that this update was taken back. */
+  acknowledge(opId: string): boolean {
+    return this.#change(() => {
+      const { candidateDecisions } = this.#state;
+      const decision = candidateDecisions.get(opId);
+      if (!decision?.isUntold) return false;
+      const { isUntold: _told, ...told } = decision;
+      candidateDecisions.set(opId, told);
+      return true;
+    });
+  }
+
   /** Those of the packages whose next update a person must approve. */
   unverified(pluginIds: readonly string[]): string[] {
     const held = [...this.#state.windows.values()].filter((window) => pluginUpdateHealthHolds(window).nextUpdate);
@@ -287,6 +299,7 @@ export class PluginUpdateHealthWindows {
       rollbacks.delete(opId);
     } else {
       windows.set(opId, changed(window, { state: 'active-degraded', code }));
+      this.#afterWrite.push(() => this.#ports.settled?.(pluginIdsOf(window), false));
       this.#report(window, `rollback ${state} (${code})`);
     }
   }
@@ -301,6 +314,11 @@ export class PluginUpdateHealthWindows {
   #close(window: HealthWindow, state: CandidateDecision['state']): void {
     this.#state.windows.delete(window.opId);
     recordDecision(this.#state, window, state);
+    // A successor's own end is announced with it.
+    if (state !== 'superseded') {
+      const isUnasked = state === 'rolled-back' && window.decision !== 'rollback';
+      this.#afterWrite.push(() => this.#ports.settled?.(pluginIdsOf(window), isUnasked));
+    }
     for (const { path } of window.retained) this.#afterWrite.push(() => this.#ports.discard?.(path));
   }
 
