@@ -121,9 +121,7 @@ export function createPluginInstallation(
     update: {
       ...graph.hostPorts((notice) => manager.onQuiesce?.(notice)),
       candidateOpened: (pluginId) => ports.candidateOpened(pluginId),
-      settled(pluginIds, isUnasked) {
-        manager.announceChange();
-        if (!isUnasked) return;
+      returned(pluginIds) {
         for (const id of pluginIds) {
           const manifest = manager.localizedManifest(id);
           if (manifest) returned(manifest);

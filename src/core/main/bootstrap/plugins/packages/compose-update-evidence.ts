@@ -5,6 +5,8 @@ import type { PluginInstallation } from '../../../plugin-host/manager/installati
 import { revalidateProductServiceCatalogue } from '../../../plugin-host/packages/updates/product-catalogue.ts';
 import type { PluginSelectionJournalStore } from '../../../plugin-host/packages/updates/selection-journal.ts';
 import { pluginUpdateStandings } from '../../../plugin-host/packages/updates/standings.ts';
+import { pluginUpdateJournalPath } from '../../../plugin-host/packages/updates/journal-store.ts';
+import { watchJournal } from '../../../filesystem/watch/journal-watch.ts';
 import type { HostFeature } from '../../feature.ts';
 import type { PluginHostServices } from '../feature.ts';
 
@@ -16,7 +18,16 @@ export function composeUpdateEvidence(
 ): HostFeature {
   installation.usePorts({ selections, revalidateProductServiceCatalogue });
   const { health } = installation.installs;
-  host.channels.handle(pluginHealthChannels.pluginUpdateStandings, () => pluginUpdateStandings(health.snapshot()));
+  const standings = () => pluginUpdateStandings(health.snapshot());
+  let known = JSON.stringify(standings());
+  // Whichever instance has kept an update or taken it back, every card says so.
+  const watching = watchJournal(pluginUpdateJournalPath(host.userDataDirectory), () => {
+    const current = JSON.stringify(standings());
+    if (current === known) return;
+    known = current;
+    host.manager.announceChange();
+  });
+  host.channels.handle(pluginHealthChannels.pluginUpdateStandings, standings);
   host.channels.handle(pluginHealthChannels.pluginUpdateDecide, (_call, opId, choice) => {
     if (choice === 'seen') return health.acknowledge(opId);
     const answer = health.decide(opId, choice);
@@ -27,5 +38,5 @@ export function composeUpdateEvidence(
     const pluginId = host.principals.resolvePluginPrincipal(page, principal);
     health.observe(pluginId, { kind: 'work', outcome: 'succeeded', surface, origin });
   });
-  return {};
+  return { shutdown: { lifecycle: () => watching.dispose() } };
 }

@@ -24,8 +24,12 @@ function store({ candidateDecisions }: Rows, decision: CandidateDecision): void 
   candidateDecisions.delete(oldest.opId);
 }
 
+export function isUnaskedReturn({ decision }: HealthWindow, state: CandidateDecision['state']): boolean {
+  return state === 'rolled-back' && decision !== 'rollback';
+}
+
 export function recordDecision(rows: Rows, window: HealthWindow, state: CandidateDecision['state']): void {
-  const isUntold = state === 'rolled-back' && window.decision !== 'rollback';
+  const isUntold = isUnaskedReturn(window, state);
   store(rows, { ...decisionOf(rows, window, state), ...(isUntold && { isUntold }) });
 }
 

@@ -70,8 +70,8 @@ export interface HealthPorts {
   holdRetained?(path: string): { release(): void };
   /** Answers whether the old set is back. */
   rollBack?(rollback: RollbackRecord): Promise<boolean>;
-  /** An update was kept, taken back, or could be neither. `isUnasked`: nobody had asked for it to be taken back. */
-  settled?(pluginIds: readonly string[], isUnasked: boolean): void;
+  /** An update was taken back, and nobody had asked for it. */
+  returned?(pluginIds: readonly string[]): void;
   readonly setTimer?: Clock['after'];
   /** Without it every rollback found at the start counts as interrupted. */
   readonly instances?: Pick<ApplicationInstances, 'claim' | 'abandoned'>;

@@ -1,6 +1,6 @@
 import type { PluginQuiesceReport } from '#contracts/plugin-api/updates/quiesce.ts';
 import { type CancelTimer, systemClock } from '#core/shared/lifecycle/clock.ts';
-import { newestCandidate, pluginIdsOf, recordDecision, recordImport } from './candidate-decisions.ts';
+import { isUnaskedReturn, newestCandidate, pluginIdsOf, recordDecision, recordImport } from './candidate-decisions.ts';
 import type { CandidateDecision, HealthPorts, HealthSnapshot, RollbackRecord } from './contract.ts';
 import type { UpdateJournalState } from './journal-state.ts';
 import { PLUGIN_UPDATE_HEALTH_TICK_MS } from './limits.ts';
@@ -299,7 +299,6 @@ export class PluginUpdateHealthWindows {
       rollbacks.delete(opId);
     } else {
       windows.set(opId, changed(window, { state: 'active-degraded', code }));
-      this.#afterWrite.push(() => this.#ports.settled?.(pluginIdsOf(window), false));
       this.#report(window, `rollback ${state} (${code})`);
     }
   }
@@ -314,11 +313,7 @@ export class PluginUpdateHealthWindows {
   #close(window: HealthWindow, state: CandidateDecision['state']): void {
     this.#state.windows.delete(window.opId);
     recordDecision(this.#state, window, state);
-    // A successor's own end is announced with it.
-    if (state !== 'superseded') {
-      const isUnasked = state === 'rolled-back' && window.decision !== 'rollback';
-      this.#afterWrite.push(() => this.#ports.settled?.(pluginIdsOf(window), isUnasked));
-    }
+    if (isUnaskedReturn(window, state)) this.#afterWrite.push(() => this.#ports.returned?.(pluginIdsOf(window)));
     for (const { path } of window.retained) this.#afterWrite.push(() => this.#ports.discard?.(path));
   }
 
