@@ -29,6 +29,7 @@ async function openPane(entries: PluginPackageEntry[]) {
   const api = {
     platform: 'linux',
     pluginsList: vi.fn(async () => entries),
+    pluginsDisabled: vi.fn(async () => false),
     pluginsSetEnabled: vi.fn(async () => undefined),
     pluginUpdateStandings: vi.fn(async (): Promise<PluginUpdateStanding[]> => []),
     pluginUpdateDecide: vi.fn(async () => true),
@@ -88,6 +89,16 @@ test('a plugin that alone has unsaved changes of a file stops only when the pers
   expect(api.pluginsSetEnabled).not.toHaveBeenCalled();
   await answer('Stop it anyway');
   await expect.poll(() => api.pluginsSetEnabled.mock.calls).toEqual([['table', false]]);
+});
+
+test('without any plugin the pane says whether there are none, or none may run', async () => {
+  const { pane, api } = await openPane([]);
+  expect(pane.el.textContent).toContain('No plugins yet');
+  await expect.element(button('Install from zip')).toBeEnabled();
+  api.pluginsDisabled.mockResolvedValue(true);
+  await pane.refresh();
+  expect(pane.el.textContent).toContain('Plugins are off');
+  await expect.element(button('Install from zip')).toBeDisabled();
 });
 
 test('an update can be kept or taken back, and a card tells of one that was', async () => {

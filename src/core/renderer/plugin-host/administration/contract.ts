@@ -11,6 +11,7 @@ export interface PluginAdministrationApi extends Pick<
   HostApi,
   | 'platform'
   | 'pluginsList'
+  | 'pluginsDisabled'
   | 'pluginsSetEnabled'
   | 'pluginsUninstall'
   | 'pluginConfigOrigins'

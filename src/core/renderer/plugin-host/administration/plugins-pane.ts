@@ -51,6 +51,8 @@ export class PluginsPane {
   readonly #cards = new Map<string, CardRecord>();
   #entries: readonly PluginPackageEntry[] = [];
   #standings: readonly PluginUpdateStanding[] = [];
+  /** The application was started without plugins. */
+  #isOff = false;
   #activeGroup = ALL_PLUGIN_GROUPS;
   #shownFilters = '';
   #refreshing: Promise<void> | undefined;
@@ -159,7 +161,10 @@ export class PluginsPane {
       const entries = await api.pluginsList();
       // Only what was installed is ever updated here.
       const standings = entries.some(({ builtin }) => !builtin) ? await api.pluginUpdateStandings() : [];
+      const isOff = entries.length === 0 && (await api.pluginsDisabled());
       if (this.#disposed) return;
+      this.#isOff = isOff;
+      for (const name of ['installZip', 'installFolder'] as const) this.#buttons[name].disabled = isOff;
       this.#entries = entries;
       this.#standings = standings;
       this.#render();
@@ -269,7 +274,7 @@ export class PluginsPane {
     };
     const retained = tokens.length === 0 && renderRetainedDocuments(this.#ports, nameOf, () => this.#renderList(false));
     if (retained) children.push(retained);
-    if (children.every(({ hidden }) => hidden)) children.push(emptyBlock(cards.length > 0));
+    if (children.every(({ hidden }) => hidden)) children.push(emptyBlock(cards.length > 0 ? 'searchEmpty' : this.#isOff ? 'disabled' : 'empty'));
     reconcileChildren(this.#list, children);
     if (resetScroll) this.#list.scrollTop = 0;
   }
@@ -280,11 +285,11 @@ export class PluginsPane {
   }
 }
 
-function emptyBlock(hasPlugins: boolean): HTMLElement {
+function emptyBlock(reason: 'searchEmpty' | 'disabled' | 'empty'): HTMLElement {
   return element(
     'div',
     { class: 'plugins-empty' },
-    element('h3', {}, t(hasPlugins ? 'plugins.searchEmptyTitle' : 'plugins.emptyTitle')),
-    element('p', { class: 'v-hint' }, t(hasPlugins ? 'plugins.searchEmptyHint' : 'plugins.empty')),
+    element('h3', {}, t(`plugins.${reason}Title`)),
+    element('p', { class: 'v-hint' }, t(reason === 'searchEmpty' ? 'plugins.searchEmptyHint' : `plugins.${reason}`)),
   );
 }

@@ -13,6 +13,11 @@ export const pluginScreens = {
   catalogueLoadError: { en: 'The plugins could not be listed.', ru: 'Не удалось получить список плагинов.' },
   emptyTitle: { en: 'No plugins yet', ru: 'Плагинов пока нет' },
   empty: { en: 'Install one from a zip archive or a folder.', ru: 'Установите плагин из zip-архива или папки.' },
+  disabledTitle: { en: 'Plugins are off', ru: 'Плагины отключены' },
+  disabled: {
+    en: 'Vorn was started with “--disable-plugins”. Start it without to use them again.',
+    ru: 'Vorn запущен с «--disable-plugins». Чтобы плагины снова работали, запустите его без этого параметра.',
+  },
   searchEmptyTitle: { en: 'Nothing found', ru: 'Ничего не найдено' },
   searchEmptyHint: { en: 'Try other words or another group.', ru: 'Попробуйте другие слова или другую группу.' },
   installed: { en: '{{name}} is installed', ru: 'Плагин {{name}} установлен' },

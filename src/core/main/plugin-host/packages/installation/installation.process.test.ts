@@ -107,12 +107,13 @@ it('refuses a bad package with one sentence, and changes nothing', async () => {
     [() => host.folder(path.join(extra, 'data')), /no plugin.json at its top/],
     [() => host.folder(extra), /don’t match its plugin.json/],
     [() => host.folder(linked), /link/],
-    [() => (host.answer(1), host.folder(versionOf('notes', '1.0.0', ASKS))), /review_declined/],
   ];
   for (const [install, sentence] of cases) {
     await expect(install()).rejects.toThrow(sentence);
     expect(host.folders()).toEqual([]);
   }
+  host.answer(1);
+  expect([await host.folder(versionOf('notes', '1.0.0', ASKS)), host.folders()]).toEqual([null, []]);
   vi.spyOn((await host.pluginHost()).manager, 'isBuiltin').mockReturnValue(true);
   await expect(host.zip(zipOf(good))).rejects.toThrow('comes with Vorn');
 });
