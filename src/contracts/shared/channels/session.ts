@@ -3,6 +3,7 @@ import type {
   PluginTextsAfterRemoval,
   SessionSaveResult,
   SessionSnapshot,
+  TextsAlong,
 } from '../workspace/session.ts';
 import { DRAFT_ID, DRAFT_PIECE_UNITS } from '../workspace/session.ts';
 import { bulkRequest, request } from './channel.ts';
@@ -15,6 +16,8 @@ const draftPart = either(
   text({ max: DRAFT_PIECE_UNITS }),
   record({ from: wholeNumber({ min: 0 }), to: wholeNumber({ min: 1 }) }),
 );
+/** More than anybody begins while a project opens. */
+const MAX_DRAFTS_ALONG = 10_000;
 const windowBound = { binding: 'window' } as const;
 
 /** A window's session: what it had open, and its unsaved text. */
@@ -25,8 +28,12 @@ export const sessionChannels = {
     [parsedLater<SessionSnapshot>()],
     windowBound,
   ),
-  /** What the project had open, with the unsaved text of windows that are gone. */
-  loadSession: request<(folder: string | null) => SessionSnapshot | null>('session:load', [folder], windowBound),
+  /** What the project had open, with the unsaved text of windows that are gone, and that which comes along. */
+  loadSession: request<(folder: string | null, along: TextsAlong | null) => SessionSnapshot | null>(
+    'session:load',
+    [folder, nullable(record({ folder, drafts: list(draftId, MAX_DRAFTS_ALONG) }))],
+    windowBound,
+  ),
   /** What is left of plugins' texts after a removal. `installations` are those that the window holds texts of. */
   pluginTextsAfterRemoval: request<(folder: string | null, installations: string[]) => PluginTextsAfterRemoval>(
     'session:plugin-texts-after-removal',

@@ -83,6 +83,13 @@ export interface SessionDraft {
   readonly afterCursor?: TextAfterCursor | undefined;
 }
 
+/** Unsaved texts that a window takes along from the project it leaves. */
+export interface TextsAlong {
+  readonly folder: string | null;
+  /** The ids of their drafts. */
+  readonly drafts: readonly string[];
+}
+
 /** What stands behind the cursor. By it the cursor is found in a text that was stored sooner or later than the tab. */
 export interface TextAfterCursor {
   readonly length: number;

@@ -75,7 +75,7 @@ test('a file that the person picked outside the project can be used again at the
   const page = next.windows()[0]!.page;
   const stat = () => page.bridge.invoke(fileChannels.statFile.name, picked);
   await expect(stat()).rejects.toMatchObject({ code: 'EACCES' });
-  expect(await page.bridge.invoke(sessionChannels.loadSession.name, null)).toMatchObject({ tabs });
+  expect(await page.bridge.invoke(sessionChannels.loadSession.name, null, null)).toMatchObject({ tabs });
   expect(await stat()).toMatchObject({ directory: false });
   await quit(next);
 });

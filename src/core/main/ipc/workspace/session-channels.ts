@@ -26,7 +26,9 @@ export function registerSessionChannels(channels: ChannelRegistrar, ports: Sessi
   channels.handle(sessionChannels.saveSession, (call, snapshot) =>
     tellingPath(store.saveSession(withWholeTexts(snapshot), ownerOf(call.page)), store.root),
   );
-  channels.handle(sessionChannels.loadSession, (call, folder) => store.readSession(folder, ownerOf(call.page)));
+  channels.handle(sessionChannels.loadSession, (call, folder, along) =>
+    store.readSession(folder, ownerOf(call.page), along),
+  );
   channels.handle(sessionChannels.pluginTextsAfterRemoval, (_call, folder, installations) =>
     store.pluginTextsAfterRemoval(folder, installations),
   );

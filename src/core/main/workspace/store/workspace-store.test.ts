@@ -180,6 +180,18 @@ test('what was typed without a project comes along to the one that opens, unless
   expect(titles(await newStore().readSession('/p', 'three'))).toEqual(['note']);
 });
 
+test('a window takes texts along from the project that it leaves, and only those', async () => {
+  const [old, begun] = [randomUUID(), randomUUID()];
+  const store = newStore();
+  alive.add('one');
+  for (const id of [old, begun]) await store.writeDraft('/p', id, bytes(id), 'one');
+  await store.saveSession(session('/p', tab('old', old), tab('begun', begun)), 'one');
+  expect(titles(await store.readSession('/q', 'one', { folder: '/p', drafts: [begun] }))).toEqual(['begun']);
+  expect(wholeText((await store.readDraft('/q', begun))!)).toBe(begun);
+  expect(titles(await newStore().readSession('/p', 'two'))).toEqual(['old']);
+  expect(await newStore().readDraft('/p', begun)).toBeNull();
+});
+
 test('a save tells whose unsaved text it could not keep', async () => {
   const many = Array.from({ length: 230 }, (_, index) => tab(`t${index}`));
   const result = await newStore().saveSession(session('/p', ...many, tab('lost', randomUUID())), 'one');

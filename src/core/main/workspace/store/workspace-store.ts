@@ -9,11 +9,12 @@ import {
   type PluginTextsAfterRemoval,
   type SessionSaveResult,
   type SessionSnapshot,
+  type TextsAlong,
 } from '#contracts/shared/workspace/session.ts';
 import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
 import { PluginDocumentReservations } from './document-reservations.ts';
 import { DraftFiles, type StoredPieces } from './drafts.ts';
-import { takeHomelessTexts } from './homeless-texts.ts';
+import { takeTexts } from './texts-along.ts';
 import { WorkspaceLastFolder } from './last-folder.ts';
 import { describeFolder, workspaceMetaDocument } from './meta.ts';
 import {
@@ -141,19 +142,24 @@ export class WorkspaceStore {
 
   /**
    * The stored session of a project, for a window that restores it. Unsaved texts in other windows that still run stay
-   * with them; the rest is this window's from now on, and what it had of its last project is anybody's.
+   * with them; the rest is this window's from now on, and what it had of its last project is anybody's but for what it
+   * takes along.
    */
-  readSession(folder: string | null, owner: string): Promise<SessionSnapshot | null> {
+  readSession(folder: string | null, owner: string, along: TextsAlong | null = null): Promise<SessionSnapshot | null> {
     const previous = this.#projects.has(owner) ? (this.#projects.get(owner) ?? null) : folder;
     this.#projects.set(owner, folder);
     const isTaken = this.#isTakenFrom(owner);
     const session = this.#queued(folder, async (file) => {
-      if (folder !== null) {
-        const place = { folder, directory: this.directoryFor(folder), session: file };
-        await takeHomelessTexts(this.directoryFor(null), place, isTaken).catch((error: unknown) =>
-          console.error('[workspace] could not take along the texts without a project:', error),
+      const place = { folder, directory: this.directoryFor(folder), session: file };
+      const take = (from: string | null, isMeant: (tab: StoredTab) => boolean): Promise<void> =>
+        takeTexts({ folder: from, directory: this.directoryFor(from) }, place, isMeant).catch((error: unknown) =>
+          console.error('[workspace] could not take unsaved texts along:', error),
         );
-      }
+      // Otherwise those without a project would be out of sight as long as any is open.
+      if (folder !== null) await take(null, (tab) => !isTaken(tab.owner));
+      const ids = new Set(along?.drafts);
+      if (ids.size > 0 && stateKey(along!.folder) !== stateKey(folder))
+        await take(along!.folder, ({ draft }) => ids.has(draft!.id));
       const stored = await file.read();
       if (!stored) return null;
       const free = withoutTextsOf(stored, isTaken);

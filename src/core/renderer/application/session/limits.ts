@@ -10,6 +10,9 @@ export const SESSION_RETRY_DELAY_MS = 5_000;
 /** A flush follows a person who still types this many times, and leaves the rest to the next save. */
 export const FLUSH_ROUNDS = 3;
 
+/** So many more times it follows one who types on in a document that closes with its project. */
+export const LEAVING_ROUNDS = 20;
+
 /** Only longer texts may be left alone for a while: for others it is the disk that is slow, not the text that is long. */
 export const DRAFT_REST_LENGTH = 500_000;
 

@@ -9,15 +9,17 @@ import {
   type SessionSaveResult,
   type SessionSnapshot,
   type SessionTab,
+  type TextsAlong,
 } from '#contracts/shared/workspace/session.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import { DraftSaves } from './draft-saves.ts';
 import { FLUSH_ROUNDS, SESSION_RETRY_DELAY_MS, SESSION_SAVE_DELAY_MS } from './limits.ts';
+import { ProjectMove } from './project-move.ts';
 import { runRestoreTargets, type RestoreContext } from './restore-targets.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
 import { SessionOwners, type SessionOwnerPorts } from './session-owners.ts';
-import { unsavedPartOf } from './unsaved-part.ts';
+import { unsavedPartOf, withUnopened } from './unsaved-part.ts';
 
 /** An open tab that a session keeps. */
 export interface OpenTab extends Omit<SessionTab, 'draft'> {
@@ -60,8 +62,8 @@ export interface SessionPorts {
   readonly startupFolder: () => Promise<StartupFolder>;
   readonly replaceFolder: (folder: string) => Promise<void>;
   readonly attachFolder: (folder: string) => Promise<void>;
-  /** Closes what the session keeps. A tab whose latest text is not stored stays. */
-  readonly closeRestorableTabs: (folder: string | null) => void;
+  /** Closes a tab without a question. */
+  readonly closeTab: (tabId: string) => void;
   /** Opens the tabs of a snapshot that was stored with the folder, and answers how many. */
   readonly restoreTabs: (snapshot: SessionSnapshot, folder: string | null) => number;
   /** The plugins' tabs of the restored session are open, as far as they will be. */
@@ -84,8 +86,9 @@ export class SessionController {
   #saving: Promise<unknown> = Promise.resolve();
   #savesInFlight = 0;
   #restoration: Promise<unknown> | undefined;
-  /** The folders that the window is moving away from, with its panels as they were there. */
-  #leaving: { readonly folders: readonly string[]; readonly panels: SessionPanels | undefined } | undefined;
+  #leaving: ProjectMove | undefined;
+  /** What was read of the project's session, until its tabs are open: whoever types meanwhile stores both. */
+  #unopened: SessionSnapshot | undefined;
   #coldStartDone = false;
   /** The last restore, when the window had no plugins to give their part of it to. */
   #owedToPlugins: RestoreContext | undefined;
@@ -137,7 +140,7 @@ export class SessionController {
   schedule(): void {
     const { clock, isRunning, runBackground } = this.#ports;
     if (this.#timer || !isRunning()) return;
-    if (this.#restoration || this.#savesInFlight > 0) {
+    if (this.#mustWait) {
       this.#changed = true;
       this.#missedAt ??= clock.monotonic();
       return;
@@ -192,7 +195,7 @@ export class SessionController {
     const { activeGroupIndex, clock, emptyGroups, layout, openTabs } = this.#ports;
     const division = layout();
     const panels = this.#leaving ? this.#leaving.panels : this.#ports.panels?.capture();
-    return {
+    const snapshot: SessionSnapshot = {
       version: 1,
       savedAt: clock.now(),
       folders,
@@ -202,6 +205,7 @@ export class SessionController {
       ...(panels === undefined ? {} : { panels }),
       ...this.#owners.capture(),
     };
+    return this.#unopened ? withUnopened(snapshot, this.#unopened) : snapshot;
   }
 
   /** Opens at the window's start what its project had open. `beforeTabs` runs once the folders are in place. */
@@ -217,10 +221,10 @@ export class SessionController {
    * Lets the window move to other folders. Until `adopt` has replaced them, the open tabs belong to the project that the
    * window leaves, and are stored with it.
    */
-  async whileLeaving(outgoing: readonly string[], move: () => Promise<void>): Promise<void> {
-    this.#leaving = { folders: outgoing, panels: this.#ports.panels?.capture() };
+  async whileLeaving<Result>(outgoing: readonly string[], move: () => Promise<Result>): Promise<Result> {
+    this.#leaving = new ProjectMove(outgoing, this.#ports);
     try {
-      await move();
+      return await move();
     } finally {
       this.#leaving = undefined;
     }
@@ -228,14 +232,14 @@ export class SessionController {
 
   /** Puts the tabs of the window's new project in place of those of the one it leaves. */
   async adopt(folder: string | null, outgoing: readonly string[]): Promise<void> {
-    const previous = outgoing[0] ?? null;
+    const move = this.#leaving ?? new ProjectMove(outgoing, this.#ports);
     const rest = await this.#withoutSaves(async () => {
       await this.#saving;
-      // Somebody may have typed on while the folders changed.
-      if (!this.#draftSaves.isComplete(previous)) await this.#save(outgoing, FLUSH_ROUNDS);
-      this.#ports.closeRestorableTabs(previous);
+      const storeAll = (): Promise<unknown> => this.#save(outgoing, FLUSH_ROUNDS);
+      const storeTexts = (): Promise<unknown> => this.#draftSaves.store(outgoing[0] ?? null, true);
+      await move.closeTabs(folder, storeAll, storeTexts);
       this.#leaving = undefined;
-      return this.#restoreFrom(folder, true, async () => undefined);
+      return this.#restoreFrom(folder, true, async () => undefined, move.textsAlong());
     });
     // A plugin that takes its time must not hold up the next change of the folders.
     if (rest) this.#ports.runBackground('restore session', rest);
@@ -260,8 +264,14 @@ export class SessionController {
       throw error;
     } finally {
       this.#restoration = undefined;
+      this.#unopened = undefined;
       this.#scheduleMissed();
     }
+  }
+
+  /** Until the session is read, a save would replace it. */
+  get #mustWait(): boolean {
+    return this.#savesInFlight > 0 || (this.#restoration !== undefined && !this.#unopened);
   }
 
   /** The folders of the project that the open tabs belong to. */
@@ -280,11 +290,14 @@ export class SessionController {
     folder: string | null,
     withFurther: boolean,
     beforeTabs: () => Promise<void>,
+    along: TextsAlong | null = null,
   ): Promise<RestOfRestore> {
-    const { attachFolder, folders, host, isInside, notify, reopensTabs, replaceFolder } = this.#ports;
+    const { attachFolder, drafts, folders, host, isInside, notify, reopensTabs, replaceFolder } = this.#ports;
     const restore = ++this.#restores;
     this.#owners.beginRestore();
-    const stored = await host.loadSession(folder);
+    const loaded = await host.loadSession(folder, along);
+    const isOpen = ({ draft }: SessionTab): boolean => draft !== undefined && drafts.moved(draft.id, folder);
+    const stored = loaded && { ...loaded, tabs: loaded.tabs.filter((tab) => !isOpen(tab)) };
     const isWhole = reopensTabs();
     const snapshot = stored && (isWhole ? stored : unsavedPartOf(stored));
     this.#owners.restoreBreakpoints(snapshot);
@@ -301,19 +314,23 @@ export class SessionController {
         if ((isWhole && (isNew || withFurther)) || holdsText(each)) await attachFolder(each).catch(tell);
       }
     }
+    // Without a stored session the owners still learn that nothing of the last project is wanted.
+    const given = snapshot ?? { version: 1, savedAt: 0, folders: folders(), tabs: [], activeGroup: 0 };
+    // From here on saves need not wait for the tabs.
+    this.#unopened = stored ?? given;
+    this.#scheduleMissed();
     const [primary] = folders();
     const isSameProject = (): boolean => this.#restores === restore && folders()[0] === primary;
     let count = 0;
     try {
       await beforeTabs();
     } finally {
+      this.#unopened = undefined;
       // Whatever failed: unsaved text that is in no tab would be given up by the next save.
       if (snapshot && isSameProject()) count = this.#restoreFileTabs(snapshot, folder);
     }
     const isSameHost = this.#owners.capturePluginHost() ?? (() => true);
     const current = (): boolean => isSameProject() && isSameHost();
-    // Without a stored session the owners still learn that nothing of the last project is wanted.
-    const given = snapshot ?? { version: 1, savedAt: 0, folders: folders(), tabs: [], activeGroup: 0 };
     const targets = this.#owners.targets();
     const context = { snapshot: given, current };
     this.#owedToPlugins = this.#owners.pluginTargets().length === 0 ? context : undefined;
@@ -409,7 +426,7 @@ export class SessionController {
   }
 
   #scheduleMissed(): void {
-    if (!this.#changed || this.#restoration || this.#savesInFlight > 0) return;
+    if (!this.#changed || this.#mustWait) return;
     this.#changed = false;
     this.schedule();
   }

@@ -119,6 +119,16 @@ export class SessionDrafts {
     return { text, ends };
   }
 
+  /** The host has a text with another project now. Answers whether it is that of an open document. */
+  moved(id: string, folder: string | null): boolean {
+    for (const [tabId, stored] of this.#stored) {
+      if (stored.id !== id) continue;
+      this.#stored.set(tabId, { ...stored, folder, sent: undefined });
+      return true;
+    }
+    return false;
+  }
+
   /** The document is saved or closed: its next unsaved text is another one. */
   forget(tabId: string): void {
     this.#stored.delete(tabId);

@@ -511,6 +511,104 @@ test('a window that closes at any moment of a move keeps the session of the proj
   }
 });
 
+test('what is begun while another project opens belongs to that one, and stays on screen', async () => {
+  const disk = new TestDisk();
+  const clock = createTestClock();
+  for (const file of ['/p/a', '/p/late', '/q/b', '/q/c']) disk.files.set(file, file);
+  const moving = Promise.withResolvers<void>();
+  const configured = Promise.withResolvers<void>();
+  let isSlow = false;
+  const reloadConfiguration = async (): Promise<void> => {
+    if (!isSlow) return;
+    moving.resolve();
+    await configured.promise;
+  };
+  const window = openTestWindow({ disk, clock, ports: { reloadConfiguration } });
+  await window.workspace.openFolder('/q');
+  await window.editorTabs.openFilePath('/q/b');
+  window.answers.push('replace', 'replace');
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openFilePath('/p/a');
+  window.editorTabs.newFile();
+  window.type('old');
+
+  isSlow = true;
+  const switching = window.workspace.openFolder('/q');
+  await moving.promise;
+  for (const file of ['/p/late', '/q/c']) {
+    await window.editorTabs.openFilePath(file);
+    window.type('1');
+  }
+  window.editorTabs.newFile();
+  window.type('new');
+  const typed = window.groups.activeTab;
+  await clock.advance(2000);
+  // Whatever happens now, it is stored.
+  expect([...disk.drafts.values()].toSorted()).toEqual(['1/p/late', '1/q/c', 'new', 'old']);
+  configured.resolve();
+  await switching;
+  expect(Object.keys(window.texts())).toEqual(['c*', 'Untitled 2*', 'b']);
+  expect(window.groups.activeTab).toBe(typed);
+  window.type('er');
+  await window.session.flush();
+
+  const titles = async (folder: string): Promise<string[]> => Object.keys((await restart(disk, folder)).texts());
+  expect(await titles('/p')).toEqual(['a', 'Untitled 1*', 'late*']);
+  expect(await titles('/q')).toEqual(['c*', 'Untitled 2*', 'b']);
+  expect([...disk.drafts.values()]).toContain('newer');
+});
+
+test('who types on in a document while another project opens finds every letter with its own', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', '.');
+  let typed = '';
+  const host = disk.host();
+  const typeOn = (): void => {
+    if (window.groups.activeTab?.title !== 'a') return;
+    window.type('x');
+    typed += 'x';
+  };
+  const window: TestWindow = openTestWindow({
+    disk,
+    ports: { host: { ...host, saveSession: (snapshot) => host.saveSession(snapshot).finally(typeOn) } },
+  });
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openFilePath('/p/a');
+  window.answers.push('replace');
+  await window.workspace.openFolder('/q');
+  expect([window.texts(), typed]).toEqual([{}, expect.stringMatching(/x+/)]);
+  expect((await restart(disk, '/p')).texts()).toEqual({ 'a*': `${typed}.` });
+});
+
+test.each([
+  ['a session', { 'a*': '(unread)' }],
+  ['a first session', {}],
+])('what is typed while %s is still coming back is stored, and so is the session', async (_what, unread) => {
+  const disk = new TestDisk();
+  const clock = createTestClock();
+  disk.files.set('/p/a', 'one');
+  if ('a*' in unread) {
+    const first = openTestWindow({ disk });
+    await first.workspace.openFolder('/p');
+    await first.editorTabs.openFilePath('/p/a');
+    first.type('mine ');
+    await first.session.flush();
+    await closeTestWindows();
+  }
+  disk.startup = { folder: '/p', isAlone: false };
+  const window = openTestWindow({ disk, clock });
+  const preparing = Promise.withResolvers<void>();
+  void window.session.restore(async () => {
+    preparing.resolve();
+    await new Promise(() => undefined);
+  });
+  await preparing.promise;
+  window.editorTabs.newFile();
+  window.type('early');
+  await clock.advance(1000);
+  expect((await restart(disk, '/p')).texts()).toEqual({ ...unread, 'Untitled 1*': 'early' });
+});
+
 /** Every way on which a window can lose what it shows of a project, and the way back. */
 type Road = (window: TestWindow, clock: TestClock, openAgain: () => Promise<TestWindow>) => Promise<TestWindow>;
 const ROADS: Readonly<Record<string, Road>> = {

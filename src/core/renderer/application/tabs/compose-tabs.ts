@@ -251,11 +251,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     readTab: (tabId) => editorTabs.openings.load(tabId),
     replaceFolder: (folder) => workspace.restoreReplace(folder),
     attachFolder: (folder) => workspace.restoreAttach(folder),
-    closeRestorableTabs(folder) {
-      for (const { tabId, unsaved } of openTabsOf(groups, lifecycles)) {
-        if (!unsaved || drafts.isStored(tabId, unsaved, folder)) closeTab(tabId);
-      }
-    },
+    closeTab,
     pluginTabsRestored: () => groups.awaitTabs(new Map()),
     restoreTabs: (snapshot, folder) => restoreSessionTabs(snapshot, folder, groups, lifecycles),
   });

@@ -4,7 +4,7 @@ import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { DocumentChange, FolderChanges, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
 import type { StartupFolder } from '#contracts/shared/channels/workspace.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
-import type { SessionSnapshot } from '#contracts/shared/workspace/session.ts';
+import type { SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
 import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import '../../ui/frame/frame.css';
@@ -117,7 +117,17 @@ export class TestDisk {
         this.sessions.set(snapshot.folders[0] ?? null, structuredClone(snapshot));
         return { lostDrafts: lost.map(({ title }) => title), droppedTabs: 0 };
       },
-      loadSession: async (folder) => this.sessions.get(folder) ?? null,
+      loadSession: async (folder, along) => {
+        const origin = along && this.sessions.get(along.folder);
+        const isAlong = ({ draft }: SessionTab): boolean => along?.drafts.includes(draft?.id ?? '') ?? false;
+        const taken = origin?.tabs.filter(isAlong) ?? [];
+        if (!origin || taken.length === 0) return this.sessions.get(folder) ?? null;
+        const folders = folder === null ? [] : [folder];
+        const stored = this.sessions.get(folder) ?? { version: 1, savedAt: 0, folders, tabs: [], activeGroup: 0 };
+        this.sessions.set(folder, { ...stored, tabs: [...stored.tabs, ...taken] });
+        this.sessions.set(along.folder, { ...origin, tabs: origin.tabs.filter((tab) => !isAlong(tab)) });
+        return this.sessions.get(folder)!;
+      },
       clearSession: async (folder) => void this.sessions.delete(folder),
       writeDraft: async (_folder, id, message, part, last) => {
         if (this.draftsFull) throw failure('ENOSPC');

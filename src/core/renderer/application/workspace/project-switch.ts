@@ -12,7 +12,7 @@ export interface ProjectSwitchPorts {
   /** Tells whose unsaved text would be lost; true when the person leaves the project all the same. */
   readonly confirmNotKept: (names: readonly string[]) => Promise<boolean>;
   /** Until the move is over, open tabs are stored with the folders that the window leaves. */
-  readonly whileLeaving: (outgoing: readonly string[], move: () => Promise<void>) => Promise<void>;
+  readonly whileLeaving: <Result>(outgoing: readonly string[], move: () => Promise<Result>) => Promise<Result>;
   readonly suspendExtensions: () => Promise<void>;
   readonly reloadConfiguration: () => Promise<void>;
   /** Puts the tabs of the new project in place of those of the old one. */
@@ -51,16 +51,17 @@ export class ProjectSwitch {
 
   async #run(intent: RootsIntent): Promise<boolean> {
     const { confirmNotKept, editsWritten, flushSession, scheduleSession, whileLeaving } = this.#ports;
-    await editsWritten();
     const outgoing = this.#roots.current.folders;
-    const notKept = await flushSession(outgoing);
-    if (notKept.length > 0 && !(await confirmNotKept(notKept))) return false;
-    await whileLeaving(outgoing, async () => {
+    const hasMoved = await whileLeaving(outgoing, async () => {
+      await editsWritten();
+      const notKept = await flushSession(outgoing);
+      if (notKept.length > 0 && !(await confirmNotKept(notKept))) return false;
       const change = await this.#roots.apply(intent);
       if (change.primaryChanged) await this.#adopt(change);
+      return true;
     });
-    scheduleSession();
-    return true;
+    if (hasMoved) scheduleSession();
+    return hasMoved;
   }
 
   /** The folders have moved: a part that fails is told, and the others go on. */

@@ -63,7 +63,7 @@ it.each(['retain', 'export', 'discard'] as const)('removes a plugin with "%s"', 
     ...(choice === 'retain' ? ['secrets.json'] : []),
   ]);
   expect(filesOf(host.at('plugin-data'))).toEqual({});
-  const session = await api.loadSession(null);
+  const session = await api.loadSession(null, null);
   expect(session?.pluginDocuments).toEqual([foreign]);
   expect(session?.pluginDocumentRetained ?? []).toEqual(choice === 'retain' ? [text] : []);
   expect(readdirSync(exports)).toEqual(choice === 'export' ? ['notes-recovery.json', 'notes-secrets.json'] : []);
@@ -126,7 +126,7 @@ it.each<[string, (host: Host) => unknown, string]>([
   await expect(host.api.pluginsUninstall('notes', 'export', 'export')).rejects.toThrow(refusal);
   expect(await host.api.pluginsList()).toMatchObject([{ id: 'notes', enabled: true }]);
   expect(host.secretKeys()).toContain('notes:token');
-  expect((await host.api.loadSession(null))?.pluginDocuments).toHaveLength(2);
+  expect((await host.api.loadSession(null, null))?.pluginDocuments).toHaveLength(2);
   expect(host.tombstone()).toEqual({});
   expect(host.isInstalled()).toBe(true);
 });
@@ -196,7 +196,7 @@ it('leaves a removal that failed behind the barrier to the next recovery', async
   expect(host.secretKeys()).not.toContain('notes:token');
   expect(readdirSync(host.exports)).toEqual(['notes-secrets.json']);
   expect(host.manager.knownInstallationIdentity('notes')).toBeNull();
-  const left = (await host.api.loadSession(null))?.pluginDocuments;
+  const left = (await host.api.loadSession(null, null))?.pluginDocuments;
   expect(left).not.toContainEqual(
     expect.objectContaining({ installationId: pluginViewInstallationTag(host.installationId) }),
   );

@@ -121,6 +121,19 @@ test('the panel shows a failure behind thousands of passed tests, and hands it o
   await expect.poll(() => button().disabled).toBe(false);
 });
 
+test('a failure can be read while its file is edited, and is no longer handed on', () => {
+  const panel = new TestResultsPanel({ stageFailures: vi.fn() });
+  const texts = show(panel);
+  const result = runResult('a', [testNode('t', 'failed')]);
+  panel.connectHistory(() => [result]);
+  panel.setState({ ...STATE, result: null } as TestControllerSnapshot);
+  expect(texts('.test-result-name')).toEqual(['t']);
+  expect(texts('.test-results-summary')).toEqual([expect.stringContaining('edited since this run')]);
+  expect(texts('.test-results-actions button')).toEqual([]);
+  panel.setState({ ...STATE, generation: 2, status: 'running', result: null } as TestControllerSnapshot);
+  expect(texts('.test-result-name')).toEqual([]);
+});
+
 test('a run without a terminal says so, once', () => {
   const panel = new TestResultsPanel({ revealTerminal: () => false });
   const texts = show(panel);

@@ -1,35 +1,34 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { DraftFiles } from './drafts.ts';
-import type { StoredSession } from './sanitize-session.ts';
+import type { StoredSession, StoredTab } from './sanitize-session.ts';
 import { SessionFile } from './session-file.ts';
 
 interface Place {
-  readonly folder: string;
+  readonly folder: string | null;
   readonly directory: string;
-  readonly session: SessionFile;
 }
 
 /**
- * Takes the unsaved texts that were written without a project along to the one that opens: otherwise they would be out
- * of sight as long as any project is open. Ended halfway, it leaves a text in both places. Runs under the lease of the
- * project's session.
+ * Takes unsaved texts from one project along to another that opens. Ended halfway, it leaves a text in both places. Runs
+ * under the lease of the other project's session.
  */
-export async function takeHomelessTexts(
-  homeless: string,
-  { folder, directory, session }: Place,
-  isTaken: (owner?: string) => boolean,
+export async function takeTexts(
+  origin: Place,
+  { directory, folder, session }: Place & { readonly session: SessionFile },
+  isMeant: (tab: StoredTab) => boolean,
 ): Promise<void> {
-  if (!existsSync(path.join(homeless, 'session.json'))) return;
-  const home = new SessionFile(null, homeless);
+  if (!existsSync(path.join(origin.directory, 'session.json'))) return;
+  const home = new SessionFile(origin.folder, origin.directory);
   await home.underLease(async () => {
     const left = await home.read();
-    const tabs = left?.tabs.filter(({ draft, owner }) => draft && !isTaken(owner)) ?? [];
+    const tabs = left?.tabs.filter((tab) => tab.draft && isMeant(tab)) ?? [];
     if (!left || tabs.length === 0) return;
-    const [from, to] = [new DraftFiles(homeless), new DraftFiles(directory)];
+    const [from, to] = [new DraftFiles(origin.directory), new DraftFiles(directory)];
     const ids = tabs.map(({ draft }) => draft!.id);
     await from.copyTo(to, ids);
-    const none: StoredSession = { version: 1, savedAt: Date.now(), folders: [folder], tabs: [], activeGroup: 0 };
+    const folders = folder === null ? [] : [folder];
+    const none: StoredSession = { version: 1, savedAt: Date.now(), folders, tabs: [], activeGroup: 0 };
     const stored = (await session.read()) ?? none;
     const picked = left.pickedFiles?.filter((file) => tabs.some((tab) => tab.path === file)) ?? [];
     await session.publish({
