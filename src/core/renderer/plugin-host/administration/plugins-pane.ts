@@ -276,7 +276,8 @@ export class PluginsPane {
     };
     const retained = tokens.length === 0 && this.#retained.render(nameOf);
     if (retained) children.push(retained);
-    if (children.every(({ hidden }) => hidden)) children.push(emptyBlock(cards.length > 0 ? 'searchEmpty' : this.#isOff ? 'disabled' : 'empty'));
+    if (children.every(({ hidden }) => hidden))
+      children.push(emptyBlock(cards.length > 0 ? 'searchEmpty' : this.#isOff ? 'disabled' : 'empty'));
     reconcileChildren(this.#list, children);
     if (resetScroll) this.#list.scrollTop = 0;
   }

@@ -44,7 +44,9 @@ it.each([
         version,
         compatibility: running,
         installed: () => [],
-        healthWindows: () => [{ opId: 'update', state: 'pending', members, retained: [kept] } as unknown as HealthWindow],
+        healthWindows: () => [
+          { opId: 'update', state: 'pending', members, retained: [kept] } as unknown as HealthWindow,
+        ],
       });
     const userDataDir = temporaryFolder();
     const confirm = vi.fn(() => Promise.resolve(answer));

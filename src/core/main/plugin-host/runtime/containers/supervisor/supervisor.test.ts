@@ -160,7 +160,11 @@ describe('a session', () => {
       ({ process, sessionId }) => process.say({ type: 'session-ended', sessionId, code: CODES.frameRefused }),
       { code: CODES.frameRefused },
     ],
-    ['the plugin authority was revoked', (_, { supervisor }) => supervisor.closePlugin(1, 'a'), { code: CODES.revoked }],
+    [
+      'the plugin authority was revoked',
+      (_, { supervisor }) => supervisor.closePlugin(1, 'a'),
+      { code: CODES.revoked },
+    ],
     ['the window closed', (_, { supervisor }) => supervisor.closeWorkbench(1), { code: CODES.gone }],
     ['the application closed', (_, { supervisor }) => supervisor.dispose(), { code: CODES.gone }],
   ])('leaves nothing behind when %s (%#)', async (reason, end, told) => {
