@@ -220,6 +220,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
 
   const notices = subscribePluginWindowNotices({
     api: hostApi,
+    notify: services.notify,
     syncEnabled,
     quiesce: (notice) => host.current?.quiesce(notice),
     documentRecovery: recovery,
