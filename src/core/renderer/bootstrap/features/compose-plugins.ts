@@ -133,6 +133,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
         code: 'task_ingress_unavailable',
       },
     fileForAgent: (...given) => host.current?.features.ports.agentContext?.fileForAgent(...given),
+    hasAgentFor: (rowId) => host.current?.features.ports.agentContext?.hasAgentFor(rowId) ?? false,
     coreIdeTaskPorts: () => host.current?.features.ports.coreIdeTasks?.(),
     onAgentsChanged(listener) {
       agentListeners.add(listener);

@@ -23,6 +23,8 @@ export interface TestResultsPorts {
   /** The files that the shown run is one of. */
   readonly batch?: () => TestBatch | undefined;
   readonly stageFailures?: (state: TestControllerSnapshot) => Promise<TestHandoffOutcome>;
+  /** Whether anybody would take the failures. */
+  readonly hasAgent?: () => boolean;
   readonly openTest?: (node: TestResultNode, result: TestRunResult) => void;
 }
 
@@ -188,7 +190,8 @@ export class TestResultsPanel implements WorkbenchView {
 
   #renderHandoffAction(state: TestControllerSnapshot, result: TestRunResult | null): void {
     const isPending = this.#handoffPending;
-    if (this.#ports.stageFailures && result && result.counts.failed + result.counts.errored > 0) {
+    const { stageFailures, hasAgent } = this.#ports;
+    if (stageFailures && hasAgent?.() !== false && result && result.counts.failed + result.counts.errored > 0) {
       const label = t(isPending ? 'tests.stagingFailures' : 'tests.sendFailuresToAgent');
       this.#addAction(label, 'sparkle', () => this.#stageFailures(state), isPending);
     }
