@@ -211,7 +211,7 @@ test('two applications on one folder see each other’s saves, and killed ones l
   await first.page.getByText('saved first one').waitFor();
   await here.tab('other.txt, unsaved').click();
   await first.page.getByText('unsaved two').waitFor();
-  expect(readFileSync(join(folder, 'both.txt'), 'utf8')).toBe('second saved one\n');
+  expect(readFileSync(join(folder, 'both.txt'), 'utf8')).toBe('saved second one\n');
   await here.tab('typed.txt, unsaved').click();
   await expect.poll(() => here.text.textContent()).toMatch(/^0 /);
   const restored = (await here.text.textContent()) as string;

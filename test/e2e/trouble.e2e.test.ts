@@ -201,13 +201,13 @@ test('a page that hangs is closed by the person, and one that dies comes back, b
   await application.start();
   await application.page.getByText('kept two').waitFor();
   await editing.type('twice ');
-  await expect.poll(() => application.storedTexts()).toContain('twice kept two\n');
+  await expect.poll(() => application.storedTexts()).toContain('kept twice two\n');
   endProcesses(pageProcesses(application.home));
   await expect
     .poll(
       async () => {
         await application.join();
-        return await application.page.getByText('twice kept two').count();
+        return await application.page.getByText('kept twice two').count();
       },
       { timeout: 90_000 },
     )

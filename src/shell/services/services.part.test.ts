@@ -72,8 +72,9 @@ test('a message box answers the pressed button; Escape and its close button give
 
   const escaped = messageBox(box, opened.window);
   const dialog = await nextDialog();
-  await pause(CALM_MS);
-  await dialog.keyboard.press('Escape').catch(() => {});
+  // Impatiently, as soon as the box is there.
+  const press = (): Promise<void> => dialog.keyboard.press('Escape').catch(() => {});
+  await vi.waitFor(async () => expect(await press().then(() => dialog.isClosed())).toBe(true), 4 * CALM_MS);
   expect(await answerOf(escaped)).toBe(2);
 
   const closed = messageBox(box, opened.window);

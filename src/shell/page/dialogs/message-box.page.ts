@@ -57,7 +57,8 @@ addEventListener(
   'keydown',
   (event) => {
     if (event.timeStamp < calmFrom || event.repeat) {
-      calmFrom = event.timeStamp + CALM_MS;
+      // Escape is no word that goes on: pressed again and again it still counts in the end.
+      if (event.key !== 'Escape') calmFrom = event.timeStamp + CALM_MS;
       event.preventDefault();
       handOn(event);
       return;

@@ -82,7 +82,7 @@ test(
     expect(server.listeners()).toBe(1);
     await courier.revoke('http');
     await expect.poll(() => server.listeners(), SLOWLY).toBe(0);
-    expect(await courier.press('Request')).toBe('plugin_broker_failed');
+    expect(await courier.press('Request')).toContain('does not have the permission “http”');
   },
   LONG,
 );

@@ -59,6 +59,10 @@ test('groups and words narrow the list; a failed listing keeps it, and a group t
   expect(shown()).toEqual(['tree', 'table']);
   expect(pane.el.textContent).toContain('note · 5 bytes · Comes back when Новогодняя елка runs again');
   expect(pane.el.textContent).toContain('query · 7 bytes · abc');
+  // The press itself has the states shown anew: the button below the pointer must stay the same one.
+  const exports = page.getByRole('button', { name: /Export/ }).elements();
+  pane.refreshStates();
+  expect(exports.map(({ isConnected }) => isConnected)).toEqual([true, true]);
   await page.getByRole('searchbox').fill('ЁЛКА  нового');
   expect(shown()).toEqual(['tree']);
   expect(pane.el.textContent).not.toContain('7 bytes');

@@ -19,7 +19,7 @@ import type { PluginAdministration } from './contract.ts';
 import { optionalRequirementReport } from './dependency-report.ts';
 import { installPluginPackages, uninstallPlugin } from './package-changes.ts';
 import { searchField } from './parts.ts';
-import { renderRetainedDocuments } from './retained-documents.ts';
+import { RetainedDocuments } from './retained-documents.ts';
 
 const CAPACITY_REFUSALS = ['plugin_capacity_exceeded', PLUGIN_CONTAINER_CODES.capacityExceeded];
 
@@ -36,6 +36,7 @@ export class PluginsPane {
   readonly el: HTMLElement;
   readonly #ports: PluginAdministration;
   readonly #openCapacity: () => void;
+  readonly #retained: RetainedDocuments;
   readonly #heading = element('h2');
   readonly #buttons = {
     installZip: kitButton({ label: '', variant: 'primary', onClick: () => void this.install('zip') }),
@@ -57,6 +58,7 @@ export class PluginsPane {
   constructor(ports: PluginAdministration, openCapacity: () => void) {
     this.#ports = ports;
     this.#openCapacity = openCapacity;
+    this.#retained = new RetainedDocuments(ports, () => this.#renderList(false));
     this.el = element(
       'div',
       { class: 'plugins-pane' },
@@ -256,7 +258,7 @@ export class PluginsPane {
       const entry = this.#entries.find((each) => each.id === id);
       return entry ? pluginName(entry) : id;
     };
-    const retained = tokens.length === 0 && renderRetainedDocuments(this.#ports, nameOf, () => this.#renderList(false));
+    const retained = tokens.length === 0 && this.#retained.render(nameOf);
     if (retained) children.push(retained);
     if (children.every(({ hidden }) => hidden)) children.push(emptyBlock(cards.length > 0));
     reconcileChildren(this.#list, children);

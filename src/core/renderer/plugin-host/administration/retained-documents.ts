@@ -9,51 +9,66 @@ const DISCARD = 'Удалить / Discard';
 const SHOWN_INSTALLATION_CHARS = 12;
 
 /** The texts whose plugins don't run: those that outlived them, to export or discard, and those that wait for them. */
-export function renderRetainedDocuments(
-  { host, notify }: PluginAdministration,
-  nameOf: (pluginId: string) => string,
-  onDiscarded: () => void,
-): HTMLElement | undefined {
-  const showFailure = (error: unknown): void => notify(pluginErrorText(error), true);
-  async function discardRetained(key: string): Promise<void> {
-    const accepted = await confirmDialog('Удалить сохранённый текст? / Discard retained text?', {
-      ok: DISCARD,
-      danger: true,
-    });
-    if (accepted && host.discardRetainedDocument(key)) onDiscarded();
+export class RetainedDocuments {
+  readonly #ports: PluginAdministration;
+  readonly #onDiscarded: () => void;
+  #shown = { texts: '', el: undefined as HTMLElement | undefined };
+
+  constructor(ports: PluginAdministration, onDiscarded: () => void) {
+    this.#ports = ports;
+    this.#onDiscarded = onDiscarded;
   }
-  const row = (
+
+  /** The same card as long as the texts are the same: a press on a button of it must find that button again. */
+  render(nameOf: (pluginId: string) => string): HTMLElement | undefined {
+    const { host } = this.#ports;
+    const retained = host.retainedDocumentSummaries();
+    const waiting = host
+      .waitingDocumentSummaries()
+      .map((text) => ({ ...text, where: t('pluginTabs.textWaits', { plugin: nameOf(text.pluginId) }) }));
+    const texts = JSON.stringify([retained, waiting]);
+    if (texts === this.#shown.texts) return this.#shown.el;
+    const rows = [
+      ...retained.map((text) =>
+        this.#row(
+          text,
+          text.installationId.slice(0, SHOWN_INSTALLATION_CHARS),
+          () => host.exportRetainedDocument(text.key),
+          kitButton({ label: DISCARD, variant: 'danger', onClick: () => this.#try(this.#discard(text.key)) }),
+        ),
+      ),
+      ...waiting.map((text) => this.#row(text, text.where, () => host.exportWaitingDocument(text.key))),
+    ];
+    const heading = element('h3', { class: 'v-card-title' }, 'Сохранённые тексты плагинов / Retained plugin documents');
+    const el = rows.length > 0 ? element('section', { class: 'v-card plugin-retained' }, heading, ...rows) : undefined;
+    this.#shown = { texts, el };
+    return el;
+  }
+
+  #row(
     { slotId, bytes }: RetainedDocumentSummary,
     where: string,
     exportText: () => Promise<unknown>,
     ...more: readonly HTMLElement[]
-  ): HTMLElement =>
-    element(
+  ): HTMLElement {
+    return element(
       'div',
       { class: 'plugin-retained-row' },
       element('span', {}, `${slotId} · ${bytes} bytes · ${where}`),
-      kitButton({ label: 'Экспорт / Export', onClick: () => void exportText().catch(showFailure) }),
+      kitButton({ label: 'Экспорт / Export', onClick: () => this.#try(exportText()) }),
       ...more,
     );
-  const rows = [
-    ...host.retainedDocumentSummaries().map((text) => {
-      const discard = (): void => void discardRetained(text.key).catch(showFailure);
-      return row(
-        text,
-        text.installationId.slice(0, SHOWN_INSTALLATION_CHARS),
-        () => host.exportRetainedDocument(text.key),
-        kitButton({ label: DISCARD, variant: 'danger', onClick: discard }),
-      );
-    }),
-    ...host
-      .waitingDocumentSummaries()
-      .map((text) =>
-        row(text, t('pluginTabs.textWaits', { plugin: nameOf(text.pluginId) }), () =>
-          host.exportWaitingDocument(text.key),
-        ),
-      ),
-  ];
-  if (rows.length === 0) return undefined;
-  const heading = element('h3', { class: 'v-card-title' }, 'Сохранённые тексты плагинов / Retained plugin documents');
-  return element('section', { class: 'v-card plugin-retained' }, heading, ...rows);
+  }
+
+  async #discard(key: string): Promise<void> {
+    const accepted = await confirmDialog('Удалить сохранённый текст? / Discard retained text?', {
+      ok: DISCARD,
+      danger: true,
+    });
+    if (accepted && this.#ports.host.discardRetainedDocument(key)) this.#onDiscarded();
+  }
+
+  #try(done: Promise<unknown>): void {
+    void done.catch((error: unknown) => this.#ports.notify(pluginErrorText(error), true));
+  }
 }
