@@ -26,6 +26,7 @@ test('a click on the form of a document changes it, and the file follows', async
     showProblems: vi.fn(),
     unseenNotices: () => 0,
     showNotices: vi.fn(),
+    putAside: vi.fn(),
     goToLine: vi.fn(),
     runBackground: (_label, operation) => void operation(),
   });

@@ -25,6 +25,8 @@ export interface StatusPorts {
   /** What came into the journal and nobody has seen. */
   readonly unseenNotices: () => number;
   readonly showNotices: () => void;
+  /** Adds an error to the journal. Answers how to take it back. */
+  readonly putAside: (text: string) => () => void;
   readonly goToLine: () => void;
   /** Asked again by every `update()`. */
   readonly statusSections?: () => readonly StatusBarSection[];
@@ -52,6 +54,7 @@ export function composeStatus(ports: StatusPorts): Status {
   const passing = new StatusNotices(ports.slots.notify, {
     clock: systemClock,
     duration: () => ports.settings().notificationDurationMs,
+    putAside: ports.putAside,
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
   let frame = 0;

@@ -30,6 +30,8 @@ export interface SnapshotManifest {
   /** Differs once a file that the capture admits differs. */
   readonly readScopeDigest: string;
   readonly backendCatalogue: SnapshotBackend;
+  /** Differs once a file differs whose name not every system can have. Those stay out of the entries. */
+  readonly unnamed?: string;
 }
 
 /** The absolute paths of one private copy with all that belongs to it. */

@@ -114,13 +114,14 @@ test('a workstream becomes a commit that its turns are named in, and another one
 });
 
 test('the results of automations wait together in one copy of the project as it is, and are applied like any work', async () => {
-  const streams = new Streams({ 'a.txt': 'one\n' });
+  const streams = new Streams({ 'a.txt': 'one\n', '.gitignore': 'out/\n' });
   const { host } = streams.leases;
   await streams.begin('first', 'second', 'third', 'fourth');
   const propose = (task: string, name: string) =>
     streams.orchestration.propose(streams.binding(task), { path: name, content: `${task}\n` }, streams.caller);
-  await propose('first', 'reports/daily.md');
-  await propose('second', 'reports/weekly.md');
+  // Several may end at the same time.
+  await Promise.all([propose('first', 'reports/daily.md'), propose('second', 'reports/weekly.md')]);
+  await expect(propose('second', 'out/weekly.md')).rejects.toThrow('automation_destination_ignored');
   streams.write('a.txt', 'two\n');
   const id = await propose('third', 'reports/daily.md');
   expect(host.liveGenerations()).toHaveLength(1);
@@ -131,7 +132,7 @@ test('the results of automations wait together in one copy of the project as it 
   const delivery = { review: { leaseRevision, digest, key: 'once' }, target: { kind: 'working-copy' } };
   await streams.call('workstreamDeliver', { ...streams.at(id), ...delivery });
   const reports = { 'reports/daily.md': 'third\n', 'reports/weekly.md': 'second\n' };
-  expect(streams.tree()).toEqual({ 'a.txt': 'two\n', ...reports });
+  expect(streams.tree()).toEqual({ 'a.txt': 'two\n', '.gitignore': 'out/\n', ...reports });
   expect(host.liveGenerations()).toEqual([]);
 
   // A task that has changed its own copy has the result there, beside the rest of its work.
