@@ -41,7 +41,8 @@ export type PluginMigrationResult =
   | (Outcome & { readonly ok: true; readonly secretOps: readonly SecretOperation[] })
   | Failure;
 type Call = Extract<PluginMigrationMessage, { type: 'op' }>;
-type Calls = Readonly<Record<PluginMigrationOp, (first: string, second: string) => unknown>>;
+/** The protocol has checked the arguments. */
+type Calls = Readonly<Record<PluginMigrationOp, (first: never, second: never) => unknown>>;
 
 /** After a success the stage is complete and flushed; after a failure it is gone. */
 export async function runPluginMigration(input: PluginMigrationRun): Promise<PluginMigrationResult> {
@@ -55,13 +56,14 @@ async function stageMigration(input: PluginMigrationRun): Promise<PluginMigratio
   const secrets = new StagedSecrets((key) => input.secretExists(key));
   await stage.copyNamespace();
   const outcome = await converse(await input.open(), input, {
-    'storage.read': (path) => stage.read(path),
-    'storage.list': (path) => stage.list(path),
-    'storage.write': (path, text) => stage.write(path, text),
-    'storage.remove': (path) => stage.remove(path),
-    'secrets.exists': (key) => secrets.exists(key),
-    'secrets.rebind': (from, to) => secrets.rebind(from, to),
-    'secrets.delete': (key) => secrets.delete(key),
+    'storage.read': (path: string, position: number) => stage.read(path, position),
+    'storage.list': (path: string) => stage.list(path),
+    'storage.write': (path: string, text: string) => stage.write(path, text),
+    'storage.append': (path: string, text: string) => stage.append(path, text),
+    'storage.remove': (path: string) => stage.remove(path),
+    'secrets.exists': (key: string) => secrets.exists(key),
+    'secrets.rebind': (from: string, to: string) => secrets.rebind(from, to),
+    'secrets.delete': (key: string) => secrets.delete(key),
   });
   if (!outcome.ok) return outcome;
   // The backup of the whole directory keeps the old texts.
@@ -75,7 +77,7 @@ function converse(channel: PluginMigrationChannel, input: PluginMigrationRun, ca
   const { promise, resolve } = Promise.withResolvers<Outcome>();
   const fail = (code: string, cause?: unknown): void => end({ ok: false, code, cause });
   const stopTimer = clock.after(LIMITS.timeLimitMs, () => fail('migration_timeout'));
-  const unanswered = new Map<number, readonly string[]>();
+  const unanswered = new Map<number, readonly unknown[]>();
   /** One after another, so that each call sees what the last one did. */
   let turn = Promise.resolve();
   let hasEnded = false;
@@ -92,7 +94,7 @@ function converse(channel: PluginMigrationChannel, input: PluginMigrationRun, ca
   async function serve({ id, op, args }: Call): Promise<void> {
     if (hasEnded) return;
     try {
-      const value = await calls[op](args[0]!, args[1]!);
+      const value = await calls[op](args[0] as never, args[1] as never);
       unanswered.delete(id);
       channel.post({ type: 'answer', id, value });
     } catch (error) {

@@ -1,10 +1,10 @@
 import { constants, type Stats, lstatSync } from 'node:fs';
-import { copyFile, lstat, mkdir, open, readdir, rm, writeFile } from 'node:fs/promises';
+import { appendFile, copyFile, lstat, mkdir, open, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { PLUGIN_MIGRATION_LIMITS as LIMITS } from '#contracts/plugin-api/updates/limits.ts';
+import type { MigrationPiece } from '#contracts/plugin-api/updates/migration-protocol.ts';
 import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
 import { SAFE_READ_FLAGS } from '../../../filesystem/reads/authorized-open.ts';
-import { readFileHandleChunksBounded } from '../../../filesystem/reads/bounded-read.ts';
 
 /** A limit is passed. It ends the run, whatever the package would make of it. */
 export class StageQuota extends Error {
@@ -39,12 +39,16 @@ export class MigrationStage {
     if (root) await this.#copy(this.#live, this.#stage);
   }
 
-  async read(relative: string): Promise<string | null> {
+  async read(relative: string, position: number): Promise<MigrationPiece | null> {
     const found = readableWithin(this.#live, relative);
     if (!found?.isFile()) return null;
     if (found.size > LIMITS.maxFileBytes) throw new StageQuota();
     await using file = await open(path.join(this.#live, relative), SAFE_READ_FLAGS);
-    return Buffer.concat(await readFileHandleChunksBounded(file, LIMITS.maxFileBytes)).toString('utf8');
+    const buffer = Buffer.allocUnsafe(LIMITS.pieceCharacters);
+    const { bytesRead } = await file.read(buffer, 0, buffer.length, position);
+    const isLast = position + bytesRead >= found.size || bytesRead === 0;
+    const end = isLast ? bytesRead : endOfWholeCharacters(buffer.subarray(0, bytesRead));
+    return { text: buffer.toString('utf8', 0, end), next: isLast ? null : position + end };
   }
 
   async list(relative: string): Promise<{ name: string; kind: 'file' | 'directory' }[]> {
@@ -67,6 +71,16 @@ export class MigrationStage {
     // The copy of a file that is read-only can't be opened for writing.
     if (found) await rm(file);
     await writeFile(file, text, { mode: 0o600 });
+    return null;
+  }
+
+  async append(relative: string, text: string): Promise<null> {
+    const found = readableWithin(this.#stage, relative);
+    if (!found?.isFile()) throw new MigrationCallRefusal('not a file');
+    const bytes = Buffer.byteLength(text);
+    if (found.size + bytes > LIMITS.maxFileBytes) throw new StageQuota();
+    this.#count(0, bytes);
+    await appendFile(path.join(this.#stage, relative), text);
     return null;
   }
 
@@ -126,4 +140,16 @@ function readableWithin(root: string, relative: string): Stats | undefined {
     found = lstatSync(current, { throwIfNoEntry: false });
   }
   return found;
+}
+
+/** Before a character of UTF-8 of which only the beginning is there. */
+function endOfWholeCharacters(bytes: Buffer): number {
+  for (let back = 1; back <= 3 && back <= bytes.length; back += 1) {
+    const byte = bytes[bytes.length - back]!;
+    if (byte < 0x80) break;
+    if (byte < 0xc0) continue;
+    const length = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : 2;
+    return length > back ? bytes.length - back : bytes.length;
+  }
+  return bytes.length;
 }
