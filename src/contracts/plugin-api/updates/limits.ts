@@ -10,7 +10,7 @@ export const PLUGIN_UPDATE_LIMITS = Object.freeze({
   packageUndoWindowMs: 24 * 60 * MINUTE_MS,
 });
 
-/** What one run of a package's `migrate` may ask of the host. */
+/** What one run of a package's `migrate` may ask of the host. Each call is served within one turn. */
 export const PLUGIN_MIGRATION_LIMITS = Object.freeze({
   maxPathLength: 1024,
   maxSecretKeyLength: 200,

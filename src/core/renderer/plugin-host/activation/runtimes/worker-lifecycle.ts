@@ -18,6 +18,8 @@ export interface PluginWorker extends PluginWorkerRecord {
   readonly parts: PluginWorkerParts[];
   /** Its one end, from the moment that begins. */
   ending?: Promise<void>;
+  /** Somebody asked it to stop, be it while it was ending by itself. */
+  isStopped?: boolean;
 }
 
 export interface PluginWorkerLifecyclePorts {
@@ -77,12 +79,13 @@ export class PluginWorkerLifecycle {
   }
 
   end(worker: PluginWorker, byItself: boolean): Promise<void> {
+    worker.isStopped ||= !byItself;
     // In a later turn, so that whatever the steps set off finds the worker ending.
-    worker.ending ??= Promise.resolve().then(() => this.#end(worker, byItself));
+    worker.ending ??= Promise.resolve().then(() => this.#end(worker));
     return worker.ending;
   }
 
-  async #end(worker: PluginWorker, byItself: boolean): Promise<void> {
+  async #end(worker: PluginWorker): Promise<void> {
     const ports = this.#ports;
     const steps = [
       ...worker.parts.map((parts) => () => parts.stopping?.()),
@@ -102,6 +105,6 @@ export class PluginWorkerLifecycle {
       }
     }
     if (ports.workers.get(worker.id) === worker) ports.workers.delete(worker.id);
-    ports.ended(worker, byItself);
+    ports.ended(worker, !worker.isStopped);
   }
 }
