@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Rect } from '#contracts/shared/shell/index.ts';
 import type { Browser, BrowserWindow } from '../browser/browser.ts';
 import type { ProtocolSession } from '../browser/protocol.ts';
@@ -8,6 +9,10 @@ import type { Displays } from '../windows/displays.ts';
 import type { OpenShellDialog, ShellDialog, ShellDialogOptions } from './shell-dialog.ts';
 
 const ADDRESS = 'https://dialog.invalid/';
+
+/** Within this time the system has shown a new window. */
+const APPEARS_MS = 500;
+const LOOK_MS = 25;
 
 export interface DialogPorts {
   readonly browser: () => Browser;
@@ -28,6 +33,7 @@ class DialogWindow implements ShellDialog {
   readonly #closed = Promise.withResolvers<void>();
   readonly #loaded = Promise.withResolvers<ProtocolSession>();
   readonly closed = this.#closed.promise;
+  #freeParent: (() => void) | null = null;
 
   constructor(options: ShellDialogOptions, ports: DialogPorts) {
     this.#options = options;
@@ -35,10 +41,15 @@ class DialogWindow implements ShellDialog {
     this.#loaded.promise.catch(() => null);
     void this.closed.then(() => this.#loaded.reject(new Error('The dialog is closed')));
     const parent = options.parent as ApplicationWindow | undefined;
-    if (parent) void this.closed.then(parent.yieldTo(this));
+    // What is typed on arrives there until the dialog can take it.
+    const begins = options.typedFor ? this.#loaded.promise : Promise.resolve();
+    if (parent) begins.then(() => (this.#freeParent = parent.yieldTo(this))).catch(() => null);
+    void this.closed.then(() => this.#free());
     const { title, background } = options;
     const bounds = placeOf(options, ports.displays);
-    const events = { gone: () => this.#closed.resolve(), crashed: () => this.close() };
+    const crashed = (): void =>
+      void this.#loaded.promise.then((session) => session.tell('Page.close')).catch(() => null);
+    const events = { gone: () => this.#closed.resolve(), crashed };
     const opened = ports.browser().open({ title, background, bounds }, events);
     opened.then((window) => this.#prepare(window, bounds, ports)).catch(() => this.#closed.resolve());
   }
@@ -49,7 +60,7 @@ class DialogWindow implements ShellDialog {
   }
 
   close(): void {
-    this.#loaded.promise.then((session) => session.tell('Page.close')).catch(() => null);
+    this.#loaded.promise.then((session) => this.#leave(session)).catch(() => null);
   }
 
   /** Comes before the window that waits for its answer. */
@@ -57,9 +68,27 @@ class DialogWindow implements ShellDialog {
     this.#loaded.promise.then((session) => this.#keyboard.give(session)).catch(() => null);
   }
 
+  /** While a window closes nobody gets the keys, so the one below takes the keyboard first. */
+  async #leave(session: ProtocolSession): Promise<void> {
+    const typedFor = this.#options.typedFor as ApplicationWindow | undefined;
+    const answer = typedFor && (await session.ask('Runtime.evaluate', { expression: 'document.hasFocus()' }));
+    if (answer?.['result'].value === true) {
+      this.#free();
+      typedFor?.focus();
+    }
+    session.tell('Page.close');
+  }
+
+  #free(): void {
+    this.#freeParent?.();
+    this.#freeParent = null;
+  }
+
   async #prepare({ session, target }: BrowserWindow, bounds: Rect, ports: DialogPorts): Promise<void> {
     session.tell('Runtime.runIfWaitingForDebugger');
-    void this.#keyboard.give(session);
+    const typedFor = this.#options.typedFor as ApplicationWindow | undefined;
+    if (typedFor?.focused()) void keepKeyboard(typedFor);
+    else void this.#keyboard.give(session);
     // A running browser opens its windows in the size of the last one.
     const { windowId } = await session.ask('Browser.getWindowForTarget', { targetId: target });
     const { x: left, y: top, width, height } = bounds;
@@ -76,7 +105,8 @@ class DialogWindow implements ShellDialog {
       if (!isOwnDocument) return;
       isLoaded = true;
       this.#loaded.resolve(session);
-      void this.#keyboard.handOn(session);
+      if (typedFor) this.focus();
+      else void this.#keyboard.handOn(session);
     });
     let isAsking = false;
     /** The browser takes an early Escape for "Stop", which would leave an empty window for good. */
@@ -115,6 +145,14 @@ class DialogWindow implements ShellDialog {
       responseHeaders: [{ name: 'content-type', value: 'text/html; charset=utf-8' }],
       body: Buffer.from(this.#options.html).toString('base64'),
     });
+  }
+}
+
+/** A new window comes with the keyboard, long before its page can take a key. */
+async function keepKeyboard(window: ApplicationWindow): Promise<void> {
+  for (let time = 0; time < APPEARS_MS; time += LOOK_MS) {
+    window.focus();
+    await pause(LOOK_MS);
   }
 }
 
