@@ -213,16 +213,23 @@ export class SessionController {
   }
 
   /**
-   * Lets the window move to other folders. Until `adopt` has replaced them, the open tabs belong to the project that the
-   * window leaves, and are stored with it.
+   * Lets the window move to other folders once it may leave. Until `adopt` has replaced them, the tabs that are open now
+   * belong to the project that the window leaves, and all are stored with it. Answers whether it has moved.
    */
-  async whileLeaving<Result>(outgoing: readonly string[], move: () => Promise<Result>): Promise<Result> {
-    this.#leaving = new ProjectMove(outgoing, this.#ports);
+  async whileLeaving(
+    outgoing: readonly string[],
+    mayLeave: () => Promise<boolean>,
+    move: () => Promise<void>,
+  ): Promise<boolean> {
+    const leaving = new ProjectMove(outgoing, this.#ports);
+    if (!(await mayLeave())) return false;
+    this.#leaving = leaving;
     try {
-      return await move();
+      await move();
     } finally {
       this.#leaving = undefined;
     }
+    return true;
   }
 
   /** Puts the tabs of the window's new project in place of those of the one it leaves. */
