@@ -18,7 +18,7 @@ beforeEach(async () => {
 });
 
 /** Until it holds: a busy machine takes its time. */
-function soon(holds: () => void): Promise<void> {
+function soon(holds: () => void | Promise<void>): Promise<void> {
   return vi.waitFor(holds, { timeout: 20_000 });
 }
 
@@ -390,6 +390,23 @@ test('the page of a hidden window runs on at full speed', async () => {
   expect(frames).toBeGreaterThan(20);
   opened.window.show();
   await soon(() => expect(opened.window.minimized()).toBe(false));
+});
+
+test('what the browser says about a password field keeps nothing of the page', async () => {
+  const said = new Promise<void>((resolve) => {
+    opened.window.page.onConsole((_level, text) => text.includes('Password field') && resolve());
+  });
+  await opened.run(`
+    const pane = document.body.appendChild(document.createElement('div'));
+    pane.innerHTML = '<input type="password">';
+    globalThis.pane = new WeakRef(pane);
+  `);
+  await said;
+  await opened.run(`globalThis.pane.deref().remove()`);
+  await soon(async () => {
+    await opened.window.page.tidy();
+    expect(await opened.run(`return globalThis.pane.deref() === undefined`)).toBe(true);
+  });
 });
 
 test('a close by the person can be forbidden, and goes through when it is not', async () => {

@@ -393,7 +393,7 @@ describe('the loader', () => {
   });
 
   test('ends a compute worker that is stopped before it is ready, and starts none from a damaged source', async () => {
-    const { compute, told, loader, workers } = await running(() => {});
+    const { compute, told, loader, workers, runtime } = await running(() => {});
     async function startWith(source: object) {
       const { length } = told;
       const outcome = compute.start('sum').catch(({ message }) => message);
@@ -404,7 +404,9 @@ describe('the loader', () => {
     expect(await (await startWith({ ...sourceOf(), length: 1 })).outcome).toMatch(
       'sum failed to start: the compute source',
     );
+    expect(runtime.hasPendingCapacityCall).toBe(false);
     const { outcome } = await startWith(sourceOf());
+    expect(runtime.hasPendingCapacityCall).toBe(true);
     compute.stop('sum');
     expect(await outcome).toBe('The plugin is no longer running');
     await expect.poll(() => workers.map(({ terminated }) => terminated)).toEqual([false, true]);

@@ -1,10 +1,11 @@
 /** Runs one package's `migrate`. Its context is the code's one means of effect, and every call of it is a message. */
-import type {
-  MigrationCtx,
-  PluginMigrationHostMessage,
-  PluginMigrationMessage,
-  PluginMigrationOp,
-  PluginMigrationSettings,
+import {
+  fitsMigrationCall,
+  type MigrationCtx,
+  type PluginMigrationHostMessage,
+  type PluginMigrationMessage,
+  type PluginMigrationOp,
+  type PluginMigrationSettings,
 } from '#contracts/plugin-api/updates/migration-protocol.ts';
 
 type Start = Extract<PluginMigrationHostMessage, { type: 'start' }>;
@@ -17,15 +18,39 @@ export interface MigrationRealmPorts {
 /** Answers the listener for the host's messages. */
 export function createMigrationRealm(ports: MigrationRealmPorts): (message: PluginMigrationHostMessage) => void {
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
+  /** Calls that the host has no room for yet, in their order. */
+  const held = new Map<number, Extract<PluginMigrationMessage, { type: 'op' }>>();
+  const unanswered = new Map<number, readonly unknown[]>();
   let lastId = 0;
   let hasStarted = false;
 
   function call<Answer>(op: PluginMigrationOp, ...args: string[]): Promise<Answer> {
     const answer = Promise.withResolvers<unknown>();
     const id = ++lastId;
-    ports.post({ type: 'op', id, op, args });
     waiting.set(id, answer);
+    held.set(id, { type: 'op', id, op, args });
+    send();
     return answer.promise as Promise<Answer>;
+  }
+
+  function send(): void {
+    for (const [id, message] of held) {
+      if (!fitsMigrationCall(unanswered, message.args)) return;
+      held.delete(id);
+      try {
+        ports.post(message);
+        unanswered.set(id, message.args);
+      } catch (error) {
+        settle(id)?.reject(error);
+      }
+    }
+  }
+
+  function settle(id: number): PromiseWithResolvers<unknown> | undefined {
+    const answer = waiting.get(id);
+    waiting.delete(id);
+    unanswered.delete(id);
+    return answer;
   }
 
   function contextOf({ from, to, settings }: Start): MigrationCtx {
@@ -68,8 +93,8 @@ export function createMigrationRealm(ports: MigrationRealmPorts): (message: Plug
       hasStarted = true;
       return;
     }
-    const answer = waiting.get(message.id);
-    waiting.delete(message.id);
+    const answer = settle(message.id);
+    send();
     if (message.type === 'answer') answer?.resolve(message.value);
     else answer?.reject(new Error(message.reason));
   };

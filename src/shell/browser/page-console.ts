@@ -15,13 +15,21 @@ const OF_AN_EMPTY_VIEW = 'An iframe which has both allow-scripts and allow-same-
 
 /** Hands on what the page's scripts print, what they fail with, and what the browser says about them. */
 export function mirrorConsole(session: ProtocolSession, report: (level: ConsoleLevel, text: string) => void): void {
+  /** The browser keeps what a message is about, with all that this hangs on to, until it hears that nobody will ask. */
+  const release = (about: readonly (Result | undefined)[] = []): void => {
+    if (about.some((each) => each?.['objectId']))
+      session.tell('Runtime.releaseObjectGroup', { objectGroup: 'console' });
+  };
   session.on('Runtime.consoleAPICalled', ({ type, args }) => {
+    release(args);
     report(LEVELS[type] ?? 'info', args.map(printed).join(' '));
   });
   session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+    release([exceptionDetails.exception]);
     report('error', exceptionDetails.exception?.description ?? exceptionDetails.text);
   });
   session.on('Log.entryAdded', ({ entry }) => {
+    release(entry.args);
     if (!entry.text.startsWith(OF_AN_EMPTY_VIEW)) report(LEVELS[entry.level] ?? 'info', entry.text);
   });
   session.tell('Log.enable');

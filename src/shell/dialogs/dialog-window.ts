@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Rect } from '#contracts/shared/shell/index.ts';
 import type { Browser, BrowserWindow } from '../browser/browser.ts';
 import type { ProtocolSession } from '../browser/protocol.ts';
@@ -8,6 +9,10 @@ import type { Displays } from '../windows/displays.ts';
 import type { OpenShellDialog, ShellDialog, ShellDialogOptions } from './shell-dialog.ts';
 
 const ADDRESS = 'https://dialog.invalid/';
+
+/** Within this time the system has shown a new window. */
+const APPEARS_MS = 500;
+const LOOK_MS = 25;
 
 export interface DialogPorts {
   readonly browser: () => Browser;
@@ -35,7 +40,9 @@ class DialogWindow implements ShellDialog {
     this.#loaded.promise.catch(() => null);
     void this.closed.then(() => this.#loaded.reject(new Error('The dialog is closed')));
     const parent = options.parent as ApplicationWindow | undefined;
-    if (parent) void this.closed.then(parent.yieldTo(this));
+    // What is typed on arrives there until the dialog can take it.
+    const begins = options.typedFor ? this.#loaded.promise : Promise.resolve();
+    if (parent) begins.then(() => this.closed.then(parent.yieldTo(this))).catch(() => null);
     const { title, background } = options;
     const bounds = placeOf(options, ports.displays);
     const events = { gone: () => this.#closed.resolve(), crashed: () => this.close() };
@@ -59,7 +66,9 @@ class DialogWindow implements ShellDialog {
 
   async #prepare({ session, target }: BrowserWindow, bounds: Rect, ports: DialogPorts): Promise<void> {
     session.tell('Runtime.runIfWaitingForDebugger');
-    void this.#keyboard.give(session);
+    const typedFor = this.#options.typedFor as ApplicationWindow | undefined;
+    if (typedFor?.focused()) void keepKeyboard(typedFor);
+    else void this.#keyboard.give(session);
     // A running browser opens its windows in the size of the last one.
     const { windowId } = await session.ask('Browser.getWindowForTarget', { targetId: target });
     const { x: left, y: top, width, height } = bounds;
@@ -76,7 +85,8 @@ class DialogWindow implements ShellDialog {
       if (!isOwnDocument) return;
       isLoaded = true;
       this.#loaded.resolve(session);
-      void this.#keyboard.handOn(session);
+      if (typedFor) this.focus();
+      else void this.#keyboard.handOn(session);
     });
     let isAsking = false;
     /** The browser takes an early Escape for "Stop", which would leave an empty window for good. */
@@ -115,6 +125,14 @@ class DialogWindow implements ShellDialog {
       responseHeaders: [{ name: 'content-type', value: 'text/html; charset=utf-8' }],
       body: Buffer.from(this.#options.html).toString('base64'),
     });
+  }
+}
+
+/** A new window comes with the keyboard, long before its page can take a key. */
+async function keepKeyboard(window: ApplicationWindow): Promise<void> {
+  for (let time = 0; time < APPEARS_MS; time += LOOK_MS) {
+    window.focus();
+    await pause(LOOK_MS);
   }
 }
 

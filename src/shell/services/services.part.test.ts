@@ -100,12 +100,15 @@ test('what is typed on does not answer a box that comes up; later the first Tab 
 test('what is typed on over a box that comes up goes where the caret stands below it', async () => {
   const { window, run } = opened;
   await run(`document.body.insertAdjacentHTML('beforeend', '<textarea id="text"></textarea>'); text.focus()`);
+  const page = pages().find((one) => one.url().endsWith('index.html'))!;
   const answer = application.services.messageBox({ ...box, typedFor: window }, window);
+  // Its window takes long to come.
+  await page.keyboard.type('a ');
   const dialog = await nextDialog();
   // Held keys are of before, however late the box came.
   await dialog.evaluate(`for (const key of ['b', ' ', 'c', 'Enter', 'd', 'Enter'])
     dispatchEvent(new KeyboardEvent('keydown', { key, repeat: true }))`);
-  await expect.poll(() => run('return text.value')).toBe('b c\nd');
+  await expect.poll(() => run('return text.value')).toBe('a b c\nd');
   await run('text.remove()');
   await pause(CALM_MS);
   await dialog.keyboard.press('Escape').catch(() => {});
@@ -196,6 +199,19 @@ test('saving begins near a folder that is gone, asks before it replaces, adds th
   );
   await pressLast(dialog.getByRole('button', { name: 'Save' }));
   expect(await answerOf(target)).toBe(join(folder, 'new/a.json'));
+});
+
+test('a suggested ending stays with a new name, unless the person types one of their own', async () => {
+  for (const [typed, saved] of [
+    ['plan', 'plan.md'],
+    ['tool.py', 'tool.py'],
+  ] as const) {
+    const target = application.services.saveDialog({ title: 'Save', defaultName: 'Untitled 1.md', startIn: folder });
+    const dialog = await nextDialog();
+    await dialog.keyboard.type(typed);
+    await pressLast(dialog.getByRole('button', { name: 'Save' }));
+    expect(await answerOf(target)).toBe(join(folder, saved));
+  }
 });
 
 test('the clipboard is the system’s own', async () => {

@@ -181,6 +181,7 @@ export class ApplicationWindow implements ShellWindow {
   /** Takes no input until the answered function is called. */
   yieldTo(dialog: WaitingDialog): () => void {
     this.#dialogs = [...this.#dialogs, dialog];
+    if (this.destroyed) dialog.close();
     this.#ignoreInput();
     return () => {
       this.#dialogs = this.#dialogs.filter((one) => one !== dialog);

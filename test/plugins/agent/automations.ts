@@ -51,7 +51,10 @@ export function runAutomations({ call, on, log }: Client, service: Service): Aut
       origin: { kind: 'automation', principalId: null, entrypoint: 'automation' },
     });
     const selection = { model: automation.model, effort: null };
-    const place = { workspaceChoice: 'isolated', workstreamId: await createWorkstream(service, attempt) };
+    const place =
+      automation.workspaceMode === 'read-only'
+        ? { workspaceChoice: 'read-only' }
+        : { workspaceChoice: 'isolated', workstreamId: await createWorkstream(service, attempt) };
     const request = { runtimeId: automation.agent, version, selection, automationRunId: runId, ...place };
     await service('start', { ...attempt, ...request });
     return [attempt, automation.prompt, selection];
@@ -107,7 +110,7 @@ export function runAutomations({ call, on, log }: Client, service: Service): Aut
   const actions: Record<string, () => Promise<string>> = {
     Automations: async () => (await call<Loose[]>('agents.automations.list')).map(lineOf).join('\n'),
     async 'Enable automation'() {
-      const [first] = await call('agents.automations.list');
+      const first = (await call('agents.automations.list')).find(({ status }: Loose) => status === 'disabled');
       const enabled = await call('agents.automations.enable', first.id, first.digest);
       return enabled ? lineOf(enabled) : 'declined';
     },

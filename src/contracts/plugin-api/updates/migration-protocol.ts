@@ -51,6 +51,16 @@ export const PLUGIN_MIGRATION_OPS = Object.freeze({
 } satisfies Record<string, readonly Check[]>);
 export type PluginMigrationOp = keyof typeof PLUGIN_MIGRATION_OPS;
 
+/** Whether a call may join those that the host has not answered yet. It always may when there is none. */
+export function fitsMigrationCall(
+  unanswered: ReadonlyMap<number, readonly unknown[]>,
+  args: readonly unknown[],
+): boolean {
+  const texts = [...unanswered.values(), args].flat().filter((value) => typeof value === 'string');
+  const characters = texts.reduce((sum, { length }) => sum + length, 0);
+  return unanswered.size === 0 || (unanswered.size < LIMITS.maxCallsInFlight && characters <= LIMITS.maxFileBytes);
+}
+
 export type PluginMigrationHostMessage =
   | ({
       readonly type: 'start';

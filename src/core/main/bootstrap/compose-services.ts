@@ -21,7 +21,7 @@ import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
 import { applyPluginReadPaths, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
 import { HostFeatures } from './host-features.ts';
-import { PageRooms } from './page-rooms.ts';
+import { PageRooms } from '../windows/page-rooms.ts';
 import { composePersonEnvironment } from './start/person-environment.ts';
 import { createPluginCollaborators } from './plugin-collaborators.ts';
 import { systemLanguage } from './start/prepare-start.ts';

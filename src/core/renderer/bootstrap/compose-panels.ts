@@ -12,7 +12,13 @@ import { ProblemSlot } from '../ui/panels/problems/problem-slot.ts';
 import type { Skeleton } from '../ui/skeleton.ts';
 import { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { TimelinePorts } from '../ui/views/timeline/contract.ts';
-import { changeInPlaces, diagnosticRanges, editorTextOf, textChanges } from '../workbench/editor/contract.ts';
+import {
+  changeInPlaces,
+  diagnosticRanges,
+  editorTextOf,
+  positionAtOffset,
+  textChanges,
+} from '../workbench/editor/contract.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
 import type { FeatureSet } from './features/feature-set.ts';
 import type { RendererProductOptions } from './product-options.ts';
@@ -57,7 +63,7 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
       displayPath: (path) => relativeTo(path, tabs().workspace.folders),
       open: (path, problem) =>
         runBackground('open problem', () =>
-          tabs().editorTabs.openFilePath(path, { line: lineOfProblem(tabs(), path, problem) }),
+          tabs().editorTabs.openFilePath(path, placeOfProblem(tabs(), path, problem)),
         ),
       diagnosticAssistant: (...problem) => ports.features.ports.diagnosticAssistant(...problem),
       diagnosticAssistantAvailable: (fix) => ports.features.ports.diagnosticAssistantAvailable(fix),
@@ -70,10 +76,12 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
 }
 
 /** Counted from one. What was typed since moves a problem, as its editor knows. */
-function lineOfProblem({ sessions }: Tabs, path: string, problem: Problem): number {
+function placeOfProblem({ sessions }: Tabs, path: string, problem: Problem): { line: number; column: number } {
   const [editor] = sessions.editorFiles.forFile(path);
   const place = editor?.view.state.facet(diagnosticRanges)?.placeOf(problem);
-  return place === undefined ? problem.range.start.line + 1 : editor!.view.state.doc.lineAt(place).number;
+  const { line, character } =
+    place === undefined ? problem.range.start : positionAtOffset(editor!.view.state.doc, place);
+  return { line: line + 1, column: character + 1 };
 }
 
 /** The product's order of icons holds until a person has arranged them. */

@@ -150,6 +150,14 @@ test('a lost worker waits for its next command; one that broke the protocol stay
   expect([history.length, host.failures.has('eager')]).toEqual([3, true]);
 });
 
+test('a worker whose package was replaced elsewhere starts again at once', async () => {
+  const { host, history, worker, settle } = await started([{ id: 'eager', manifest: EAGER }]);
+  await host.syncEnabled();
+  worker('eager').transport.onfault?.('plugin_container_revoked', 'replaced');
+  await settle();
+  expect([history, host.runtimes.endReason('eager')]).toEqual([['start eager', 'start eager'], undefined]);
+});
+
 test('a held command asks once for the provider, starts that first, and then runs', async () => {
   const pick = vi.fn<(title: unknown, options: readonly { value: string }[]) => Promise<string>>(
     async (_title, options) => options[1]!.value,

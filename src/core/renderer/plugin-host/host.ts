@@ -77,6 +77,10 @@ export class PluginHost {
         if (needsListing) passes.syncInBackground();
         else this.pruneDeclared();
       },
+      revoked(pluginId) {
+        deferred.abandon(pluginId);
+        passes.syncInBackground();
+      },
     }));
     const deferred: DeferredActivation = (this.deferred = new DeferredActivation({
       lifecycle,

@@ -197,10 +197,19 @@ host.onMessage = (answer: FileDialogAnswer) => {
   }
 };
 
-showListing(start);
-if (mode === 'save') {
-  name.focus();
-  // The ending stays when the person types another name.
+/** The ending stays when the person types another name, and goes as soon as they type one of their own. */
+function suggestName(): void {
   const dot = defaultName.lastIndexOf('.');
-  name.setSelectionRange(0, dot > 0 ? dot : defaultName.length);
-} else entries.element.focus();
+  const ending = dot > 0 ? defaultName.slice(dot) : '';
+  name.focus();
+  name.setSelectionRange(0, defaultName.length - ending.length);
+  name.addEventListener('input', (event) => {
+    const caret = name.selectionStart ?? 0;
+    const hasOwnEnding = (event as InputEvent).data?.includes('.') === true;
+    if (hasOwnEnding && name.value.slice(caret) === ending) name.value = name.value.slice(0, caret);
+  });
+}
+
+showListing(start);
+if (mode === 'save') suggestName();
+else entries.element.focus();

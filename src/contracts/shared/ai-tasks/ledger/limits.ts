@@ -21,7 +21,7 @@ export const TASK_LEDGER_LIMITS = Object.freeze({
 /** One ledger's text on its way to or from a plugin: UTF-16 units, and UTF-8 bytes. */
 export const AGENT_LEDGER_WIRE_MAX_CHARS = TASK_LEDGER_LIMITS.fileBytes;
 
-/** Of a whole ledger. More commits are made, but no longer attributed to tasks. */
+/** Of a whole ledger: those of the latest commits. */
 export const MAX_COMMIT_ATTRIBUTIONS = 200;
 
 /** Together they stay below what a session record may add to its ledger. */

@@ -262,11 +262,11 @@ export interface AgentWorkspaceLeases {
   discardWorkstream(owner: LeaseOwner, leaseId: string, workstreamId: string): Answer<LeaseView>;
   /** Lets the agent work on after a scan. What was scanned is dropped. */
   continueWorkstream(owner: LeaseOwner, leaseId: string, workstreamId: string): Answer<LeaseView>;
-  /** Makes another attempt the one that the lease serves. */
+  /** Makes another attempt the one that the lease serves. Null for a lease that no workstream keeps. */
   bindWorkstreamAttempt(
     owner: LeaseOwner,
     leaseId: string,
-    workstreamId: string,
+    workstreamId: string | null,
     identity: LeaseIdentity,
   ): Answer<LeaseView>;
 

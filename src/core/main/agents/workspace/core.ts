@@ -1,7 +1,7 @@
 /** What the operations on leases share: the records, their copies, and the order of the work on each. */
 import type { LeaseAnswer, LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import type { WorkspaceSnapshot } from '../containment/snapshot/contract.ts';
-import type { SnapshotGit } from '../containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
 import { isLeaseId, leaseFailure, LeaseRefusal, NO_SUCH_LEASE } from './answers.ts';
 import type { LeaseOwner, LeaseRecord } from './contract.ts';
 import { PinnedSnapshots } from './pinned-snapshots.ts';

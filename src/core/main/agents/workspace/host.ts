@@ -8,7 +8,7 @@ import { AGENT_WORKSPACE_CAPACITY } from '../containment/capacity/limits.ts';
 import type { AgentWorkspaceSharedCapacity } from '../containment/capacity/shared-capacity.ts';
 import type { ContainedRoute, ContainedRunOptions, ContainedRuntime } from '../containment/route/contract.ts';
 import type { WorkspaceSnapshot } from '../containment/snapshot/contract.ts';
-import type { SnapshotGit } from '../containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
 import { leaseSuccess } from './answers.ts';
 import { LeaseApplies } from './applying.ts';
 import { ContainedLeases, type ContainedRunAnswer } from './contained.ts';
@@ -105,7 +105,10 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
     this.#openings = new LeaseOpenings(core, async (record, capture) => {
       const readOnly = record.mode !== 'isolated';
       return (
-        (await sharedCapacity?.reserveSnapshot(originKeyOf(record), capture, ports.storeRoot, { readOnly })) ?? null
+        (await sharedCapacity?.reserveSnapshot(originKeyOf(record), capture, ports.storeRoot, {
+          readOnly,
+          automation: record.automation,
+        })) ?? null
       );
     });
     this.#edits = new LeaseWorkspaceEdits(core);

@@ -65,11 +65,11 @@ export class LeaseWorkstreams {
   async bindAttempt(
     owner: LeaseOwner,
     leaseId: string,
-    workstreamId: string,
+    workstreamId: string | null,
     { taskId, attemptId }: LeaseIdentity,
   ): Promise<LeaseAnswer<LeaseView>> {
     return await this.#core.ownedSerial(owner, leaseId, async (record) => {
-      if (record.workstreamId !== workstreamId) return NOT_RETAINED;
+      if ((record.workstreamId ?? null) !== workstreamId) return NOT_RETAINED;
       if (!isAgentSourceId(taskId) || !isAgentSourceId(attemptId)) {
         return leaseFailure('workspace_request_invalid', 'the attempt');
       }

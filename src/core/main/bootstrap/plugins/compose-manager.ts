@@ -59,7 +59,8 @@ export function composeManager(host: HostServices): HostFeature & { readonly ser
   const { shell, registry, rooms, access, diagnostics, reportFailure, pluginStartup } = host;
   const quiesce = new PluginQuiesceBroadcaster(() => registry.list().map(({ page }) => page));
   const changes = createChangeNotices(host, quiesce, () => manager.installGeneration());
-  const show: PluginConfirmationPorts['show'] = (options, window) => shell.messageBox(options, window);
+  const show: PluginConfirmationPorts['show'] = (options, window) =>
+    shell.messageBox({ ...options, ...(window && { typedFor: window }) }, window);
   const consent = new PluginConsentJournal({
     store: createPluginConsentJournalStore(host.userDataDirectory),
     reportFailure,

@@ -1,10 +1,10 @@
 import path from 'node:path';
 import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { pluginSidecarEntryFor } from '#contracts/plugin-api/packages/artifacts/sidecar-entries.ts';
+import { pluginHostServices } from '#contracts/plugin-api/packages/dependencies/host-services.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
-import type { ContainmentBackend } from '../../agents/containment/launch/contract.ts';
-import type { ContainedAgents } from '../../agents/containment/route/contract.ts';
+import type { ContainmentBackend } from '../../platform/containment/contract.ts';
 import type { SidecarLaunchLease, SidecarSupervision } from '../../language-services/plugins/contract.ts';
 import { createCapturedPluginRuntimeCurrent } from '../packages/admission/cache/storage/package-current.ts';
 import type { PluginExecutableRuntime } from '../packages/admission/records.ts';
@@ -28,6 +28,13 @@ import {
   type ForeignCredentialReview,
 } from '../services/credentials/review.ts';
 import { noExecutableRuntime, PluginManagerConsent } from './manager-consent.ts';
+
+/** The agents that run in a sandbox, as their composition hands them over. */
+export interface ContainedAgents {
+  route(): Promise<object | null>;
+  readonly quarantine: object;
+  recover(): Promise<object | null>;
+}
 
 export interface ContainerPlacement {
   readonly manifest: PluginManifest;
@@ -127,6 +134,16 @@ export class PluginManagerAuthority extends PluginManagerConsent {
       granted: this.#hostServiceCapabilities(id),
     });
     return resolutions.map((resolution) => this.#withConsent(id, resolution));
+  }
+
+  /** By local id. A plugin that doesn't run has none. */
+  credentialsToAllow(id: string): readonly string[] {
+    const localIds = pluginHostServices(this.admittedManifest(id)).map((row) => row.id);
+    const resolutions = this.inspectHostServices(id, localIds);
+    return localIds.filter((_localId, index) => {
+      const resolution = resolutions[index];
+      return resolution?.ok === false && resolution.code === 'host_service_credential_ungranted';
+    });
   }
 
   foreignCredentialReview(id: string, grant: HostServiceGrant): ForeignCredentialReview | null {

@@ -64,6 +64,8 @@ export class PluginManager extends PluginManagerConfiguration {
       capabilities: this.capabilities,
       manifest: (id) => this.localizedManifest(id),
       consentSubject: (id, manifest, installationId) => this.consentSubject(id, manifest, installationId),
+      credentialsToAllow: (id) => this.credentialsToAllow(id),
+      authorizeCredential: (id, localId, window) => this.authorizeHostServiceCredential(id, localId, window),
       assertCurrent: () => this.store.captureWorkspaceFrame(),
       quiesce: (notice) => this.onQuiesce?.(notice),
       show: this.options.show,

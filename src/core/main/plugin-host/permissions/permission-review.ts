@@ -5,6 +5,7 @@ import type {
   PluginPermissionFacts,
   PluginPermissionOutcome,
 } from '#contracts/plugin-api/packages/permission-facts.ts';
+import type { CredentialAuthorization } from '#contracts/plugin-api/services/host-service-status.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
@@ -43,6 +44,9 @@ export interface PluginPermissionReviewPorts extends PluginDrainPorts {
     manifest: PluginManifest,
     installationId: string,
   ) => PluginConsentSubject | null;
+  /** The plugin's host services that still lack the person's word on another application's credential. */
+  readonly credentialsToAllow: (id: string) => readonly string[];
+  readonly authorizeCredential: (id: string, localId: string, window: ShellWindow) => Promise<CredentialAuthorization>;
   readonly assertCurrent: () => void;
   readonly quiesce: PluginQuiesce;
   readonly show: ShowMessageBox;
@@ -79,6 +83,19 @@ export function createPluginPermissionReview(ports: PluginPermissionReviewPorts)
     return manifest && subject && { manifest, subject };
   }
 
+  /** To allow the capability only lets the plugin ask: each flow of a credential has a question of its own. */
+  const allows = (id: string, capability: string): boolean =>
+    capabilities.allowsDeclared(id, capability) &&
+    (capability !== 'external-credential' || ports.credentialsToAllow(id).length === 0);
+
+  async function allowCredentials(id: string, window: ShellWindow): Promise<PluginPermissionOutcome> {
+    for (const localId of ports.credentialsToAllow(id)) {
+      const { outcome } = await ports.authorizeCredential(id, localId, window);
+      if (outcome === 'cancelled') return outcome;
+    }
+    return 'saved';
+  }
+
   function facts(id: string): PluginPermissionFacts | null {
     ports.assertCurrent();
     const found = subjectOf(id);
@@ -92,7 +109,7 @@ export function createPluginPermissionReview(ports: PluginPermissionReviewPorts)
         capability,
         optional: manifest.optionalCapabilities?.includes(capability) ?? false,
         available: capabilities.servesDeclared(id, capability),
-        permitted: capabilities.allowsDeclared(id, capability),
+        permitted: allows(id, capability),
         decision: journal.current(subject, capability)?.decision ?? null,
       })),
       privileged: pluginPrivilegedDeclarations(manifest),
@@ -173,6 +190,9 @@ export function createPluginPermissionReview(ports: PluginPermissionReviewPorts)
       if (decision === 'grant') {
         if (!capabilities.servesDeclared(id, capability)) return 'unavailable';
         if (!window || window.destroyed) throw new Error('plugin_permission_review_unavailable');
+        if (capability === 'external-credential' && capabilities.allowsDeclared(id, capability)) {
+          return await allowCredentials(id, window);
+        }
         if (!(await confirmGrant(manifest, capability, window))) return 'cancelled';
       }
       let outcome = 'stale' as PluginPermissionOutcome;
@@ -182,7 +202,8 @@ export function createPluginPermissionReview(ports: PluginPermissionReviewPorts)
       };
       await mutate(id, change, current);
       if (outcome === 'unsaved') await tellDecisionUnsaved(show, window);
-      return outcome;
+      const isForFlows = capability === 'external-credential' && decision === 'grant' && outcome === 'saved';
+      return isForFlows && window ? await allowCredentials(id, window) : outcome;
     },
   };
 }

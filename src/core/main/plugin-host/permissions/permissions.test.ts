@@ -6,6 +6,7 @@ import { PluginQuiesceBroadcaster, QUIESCE_TIMEOUTS_MS } from '../../ipc/plugins
 import { PluginCapabilityAuthority } from './capability-authority.ts';
 import type { PluginConsentStore } from './consent/contract.ts';
 import { PluginConsentJournal } from './consent/journal.ts';
+import { createPluginPermissionReview } from './permission-review.ts';
 import { collectDeclaredPluginPaths } from './projections.ts';
 import { reviewAgentTaskShare, reviewAgentTaskSharedProfile } from './questions.ts';
 import { mutatePluginPermission } from './quiesced-change.ts';
@@ -41,6 +42,44 @@ it.each([
   });
   // Where nobody knows any more what was decided, nothing may be used.
   expect(answers).toEqual([allowed, false]);
+});
+
+it("says that another application's credential is allowed once each flow is, and asks for those that aren't", async () => {
+  const journal = new PluginConsentJournal();
+  onTestFinished(() => journal.dispose());
+  const runtime = () => ({ manifest, admission: { tier: 'product' as const } });
+  const manifest = manifestWith({ capabilities: ['external-credential'] });
+  const missing = new Set(['quota', 'usage']);
+  const answers = ['cancelled', 'authorized', 'authorized'] as const;
+  const asked: string[] = [];
+  const review = createPluginPermissionReview({
+    journal,
+    capabilities: new PluginCapabilityAuthority({ runtime, journal: () => journal, subject: () => SUBJECT }),
+    manifest: () => manifest,
+    consentSubject: () => SUBJECT,
+    assertCurrent() {},
+    credentialsToAllow: () => [...missing],
+    async authorizeCredential(_id, localId) {
+      const outcome = answers[asked.push(localId) - 1]!;
+      if (outcome === 'cancelled') return { outcome };
+      missing.delete(localId);
+      return { outcome, sourceRevision: 1 };
+    },
+    show: async () => expect.fail('only the flows are asked about'),
+  } as Partial<Parameters<typeof createPluginPermissionReview>[0]> as never);
+  const press = async (): Promise<unknown> => {
+    const { generation } = review.facts('p')!;
+    return review.decide('p', 'external-credential', 'grant', 'a', generation, { destroyed: false } as never);
+  };
+  const isAllowed = (): unknown => review.facts('p')?.rows[0]?.permitted;
+  expect([isAllowed(), await press(), isAllowed(), await press(), isAllowed()]).toEqual([
+    false,
+    'cancelled',
+    false,
+    'saved',
+    true,
+  ]);
+  expect(asked).toEqual(['quota', 'quota', 'usage']);
 });
 
 it.each([

@@ -26,6 +26,16 @@ async function openFile(
   return { disk, window, save: () => window.saveTab(window.groups.activeTab!) };
 }
 
+test('a place in a file is a line and a column, whether the file is open or not', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a.txt', 'one\n  two');
+  const window = openTestWindow({ disk });
+  for (const column of [3, 4]) {
+    const id = await window.editorTabs.openFilePath('/p/a.txt', { line: 2, column });
+    expect(window.sessions.getEditor(id)!.view.state.selection.main.head).toBe(3 + column);
+  }
+});
+
 test('a file opens once, is edited and saved', async () => {
   const { disk, window, save } = await openFile();
   const id = window.groups.activeTab!.id;

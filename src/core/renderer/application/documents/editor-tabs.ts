@@ -23,8 +23,9 @@ import { cursorAt, type StoredCursor, textAfterCursor } from './stored-cursor.ts
 const BYTES_PER_MB = 1024 * 1024;
 
 export interface OpenFileOptions {
-  /** Counted from one. */
+  /** Counted from one, like the column in it. */
   readonly line?: number | undefined;
+  readonly column?: number | undefined;
   readonly encoding?: FileEncoding | undefined;
   readonly activate?: boolean | undefined;
   /** False leaves the keyboard where it is. */
@@ -72,7 +73,7 @@ export class EditorTabService {
 
   /** Shows a file: in the tab that has it already, else in a new one. Answers the tab's id once the file is read. */
   async openFilePath(path: string, options: OpenFileOptions = {}): Promise<string> {
-    const { line, encoding, activate = true, focus = true } = options;
+    const { line, column = 1, encoding, activate = true, focus = true } = options;
     const { groups, openWithHandler } = this.#ports;
     // Who names an encoding wants the text.
     const handled = encoding === undefined && !groups.findFileTab(path) ? openWithHandler?.(path, options) : undefined;
@@ -81,7 +82,7 @@ export class EditorTabService {
     const open = groups.findFileTab(path);
     const tab = open?.tab ?? fileTab(path);
     if (!open) {
-      this.openings.add(tab, { encoding, cursorLine: line });
+      this.openings.add(tab, { encoding, cursorLine: line, cursorColumn: column });
       (options.group ?? groups.active).tabManager.addTab(tab, false);
     }
     if (activate) groups.activateTab(tab.id, focus);
@@ -89,7 +90,7 @@ export class EditorTabService {
     if (!open || !loaded) return tab.id;
     if (encoding !== undefined && encoding !== tab.encoding) await this.reopenWithEncoding(tab.id, encoding);
     const editor = this.#ports.sessions.getEditor(tab.id);
-    if (editor && line !== undefined) this.revealEditorLine(editor, line - 1, focus);
+    if (editor && line !== undefined) this.revealEditorLine(editor, line - 1, focus, column - 1);
     return tab.id;
   }
 

@@ -62,9 +62,9 @@ export function composeTerminals(
       },
       pickCommand: async (cwd) =>
         (await import('../../application/terminals/history-pick.ts')).pickHistoryCommand(history, cwd),
-      openFile: (path, line) =>
+      openFile: (path, line, column = 0) =>
         runBackground('terminal link', () =>
-          tabs.editorTabs.openFilePath(path, { line: line === undefined ? undefined : line + 1 }),
+          tabs.editorTabs.openFilePath(path, { line: line === undefined ? undefined : line + 1, column: column + 1 }),
         ),
       openRemoteFile({ content, path, scheme, displayAuthority }, line) {
         const title = `${displayAuthority}:${path}`;

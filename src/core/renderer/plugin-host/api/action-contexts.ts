@@ -117,14 +117,17 @@ export class PluginActionContexts extends PluginAutomationLeases {
     this.#closeBound(invocationId);
   }
 
-  /** The newest action keeps its authority: expired gestures go, then the ambient ones without a slot, then bound ones. */
+  /**
+   * The newest action keeps its authority. Expired gestures go first, then the ambient ones: those without a slot, and
+   * what the person did without the plugin asking anything. Then those of the dispatches that began first.
+   */
   makeRoomForGesture(): void {
     this.#closeExpired([...this.#ambient, ...this.#bound.values()], this.clock.now());
     const slotless = [...this.#ambient].filter((handle) => {
       const { open, held } = this.#payload(handle) ?? {};
       return !open?.size && !held?.size;
     });
-    for (const handle of [...slotless, ...this.#bound.values()]) {
+    for (const handle of [...slotless, ...this.#ambient, ...this.#bound.values()]) {
       if (this.registry.count(GESTURE) < PLUGIN_REF_POLICY[GESTURE].capacity.parent) return;
       this.#close(handle);
     }

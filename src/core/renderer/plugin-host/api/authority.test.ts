@@ -102,9 +102,15 @@ describe('gestures', () => {
     expect(() => actions.consume('picker', { invocation: '9' })).toThrow('this gesture expired');
   });
 
-  test('clicks that lend nothing leave room for a command that asks', () => {
+  test.each([
+    ['lend nothing', []],
+    ['the plugin makes nothing of', undefined],
+  ])('clicks that %s leave room for a command that asks, and for one that runs', (_name, slots) => {
     const { actions } = generation();
-    for (let click = 0; click < 8; click += 1) actions.beginGesture([]);
+    actions.beginGesture(['picker']);
+    actions.bind('running');
+    for (let click = 0; click < 12; click += 1) actions.beginGesture(slots);
+    actions.consume('picker', { invocation: 'running' });
     actions.beginGesture(['dialog']);
     actions.bind('command');
     actions.consume('dialog', { invocation: 'command' });

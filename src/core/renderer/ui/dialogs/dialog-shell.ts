@@ -30,7 +30,7 @@ interface Covered {
   focusBefore: Element | null;
 }
 
-/** Somebody who has pressed no key for this long has seen the question. */
+/** Somebody who has pressed no key for this long has seen a question that came while they typed. */
 const CALM_MS = 1_000;
 
 /** From the lowest up: a question may open above a plugin's form. */
@@ -38,6 +38,27 @@ const shells: Covered[] = [];
 
 export function isShellOpen(): boolean {
   return shells.length > 0;
+}
+
+/** Calls back once the person pauses, or presses a button of the pointer. */
+function afterTyping(signal: AbortSignal, act: () => void): void {
+  const ended = new AbortController();
+  const until = { signal: AbortSignal.any([signal, ended.signal]) };
+  const end = (): void => {
+    ended.abort();
+    act();
+  };
+  let pause = setTimeout(end, CALM_MS);
+  until.signal.addEventListener('abort', () => clearTimeout(pause));
+  const wait = ({ key }: KeyboardEvent): void => {
+    if (key === 'Escape') return;
+    clearTimeout(pause);
+    pause = setTimeout(end, CALM_MS);
+  };
+  window.addEventListener('keydown', wait, { ...until, capture: true });
+  window.addEventListener('pointerdown', end, { ...until, capture: true });
+  // It would go on to a button of the dialog.
+  window.addEventListener('keydown', (event) => event.key === 'Tab' && event.preventDefault(), until);
 }
 
 /** The frame of every dialog: a box in the middle of the dimmed window, which can't be used meanwhile. */
@@ -68,37 +89,38 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
   overlay.addEventListener('pointerdown', ({ target }) => {
     if (target === overlay) onCancel?.();
   });
-  // Keys that were meant for the text must not answer a question that comes between them: no button gets them.
-  const comesBetween = isTyping();
-  let calmFrom = comesBetween ? performance.now() + CALM_MS : 0;
+  const covered: Covered = { behind: [], focusBefore: document.activeElement };
+  let isCovering = false;
+  const cover = (): void => {
+    isCovering = true;
+    // Nothing else in the window takes keys or focus, not even a view that asks for it late. What is hidden from screen
+    // readers takes none anyway: the layers in which the dialog's own scrollbars are drawn.
+    const layers = [...document.body.children];
+    covered.behind = layers
+      .slice(0, layers.indexOf(overlay))
+      .filter((other) => other instanceof HTMLElement)
+      .filter(({ inert, ariaHidden }) => !inert && ariaHidden !== 'true');
+    for (const other of covered.behind) other.inert = true;
+  };
   window.addEventListener(
     'keydown',
     (event) => {
-      if (event.timeStamp < calmFrom) {
-        calmFrom = event.timeStamp + CALM_MS;
-        event.preventDefault();
-        event.stopImmediatePropagation();
-        return;
-      }
-      if (!onCancel || event.key !== 'Escape' || event.isComposing || isInMenu(event.target)) return;
+      if (!isCovering || !onCancel || event.key !== 'Escape' || event.isComposing || isInMenu(event.target)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       onCancel();
     },
     { capture: true, signal },
   );
-
-  const focusBefore = document.activeElement;
-  if (comesBetween) queueMicrotask(() => box.focus());
-  // Nothing else in the window takes keys or focus, not even a view that asks for it late. What is hidden from screen
-  // readers takes none anyway: the layers in which the dialog's own scrollbars are drawn.
-  const behind = [...document.body.children].filter(
-    (other): other is HTMLElement => other instanceof HTMLElement && !other.inert && other.ariaHidden !== 'true',
-  );
-  for (const other of behind) other.inert = true;
   document.body.append(overlay);
-  const covered: Covered = { behind, focusBefore };
   shells.push(covered);
+  if (isTyping()) {
+    // The keys go on to the text, and none of them answers.
+    afterTyping(signal, () => {
+      cover();
+      box.focus();
+    });
+  } else cover();
 
   return {
     box,

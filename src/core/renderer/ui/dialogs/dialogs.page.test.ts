@@ -38,7 +38,7 @@ afterEach(() => {
   app.remove();
 });
 
-test('a question that comes while the person types is answered by none of the keys meant for the text', async () => {
+test('a question that comes while the person types gets none of the keys, which go to the text', async () => {
   guardKeyboard();
   const field = app.appendChild(element('textarea'));
   field.focus();
@@ -46,6 +46,7 @@ test('a question that comes while the person types is answered by none of the ke
   const answered = confirmDialog('Delete it?', { ok: 'Delete' });
   await keys(' {Enter}y{Tab}{Tab}{Enter}{Escape}');
   expect(shown('.app-modal-title')).toEqual(['Delete it?']);
+  expect(field.value).toBe('a \ny\n');
   // Only once the typing has stopped.
   await new Promise((resolve) => setTimeout(resolve, 1_050));
   await keys('{Tab}{Tab}{Enter}');
@@ -97,6 +98,18 @@ test('a dialog above a quick pick takes the keys: one Escape closes one of them,
   await keys('{F5}{Escape}');
   expect(await picked).toBeNull();
   expect(run).toHaveBeenCalledWith('debug-start');
+  hotkeys.dispose();
+});
+
+test('Alt alone opens the menu, and no command with Alt does, whichever key is released first', async () => {
+  const openMenu = vi.fn();
+  const hotkeys = new HotkeyRegistry({ platform: 'linux', run: () => true, isTakenByFocus: () => false, openMenu });
+  hotkeys.setBindings([['Alt+Z', 'toggle-word-wrap']]);
+  await keys('{Alt>}z{/Alt}');
+  await keys('{Alt>}{z>}{/Alt}{/z}');
+  expect(openMenu).not.toHaveBeenCalled();
+  await keys('{Alt>}{/Alt}');
+  expect(openMenu).toHaveBeenCalledOnce();
   hotkeys.dispose();
 });
 

@@ -141,6 +141,6 @@ export interface TerminalWindow {
   readonly pickCommand?: (cwd: string) => Promise<string | undefined>;
   readonly assistance?: TerminalAssistance;
   /** Both count lines from 0. */
-  readonly openFile?: ((path: string, line: number | undefined) => void) | undefined;
+  readonly openFile?: ((path: string, line: number | undefined, column: number | undefined) => void) | undefined;
   readonly openRemoteFile?: ((file: RemoteTextLink, line: number | undefined) => void) | undefined;
 }

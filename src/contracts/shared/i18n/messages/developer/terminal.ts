@@ -44,6 +44,14 @@ export const terminal = {
     en: 'the shell’s own settings don’t allow them',
     ru: 'их не допускают настройки самой оболочки',
   },
+  controlReasonStarting: {
+    en: 'the shell’s start-up files still run a program',
+    ru: 'файлы запуска оболочки ещё выполняют программу',
+  },
+  controlStartingHint: {
+    en: 'They begin with the shell’s first prompt.',
+    ru: 'Они появятся с первым приглашением оболочки.',
+  },
   openLink: { en: '{{key}}+click opens {{address}}', ru: '{{key}}+щелчок откроет {{address}}' },
   copy: { en: 'Copy', ru: 'Копировать' },
   paste: { en: 'Paste', ru: 'Вставить' },

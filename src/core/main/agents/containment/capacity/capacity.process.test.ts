@@ -72,6 +72,15 @@ describe('a new copy', () => {
     expect(codeOf(await capacity.reserveGeneration('third', ESTIMATE))).toMatch(
       'the application holds its ceiling of 3',
     );
+
+    // Automations leave some to the person.
+    const shared = new Stores().capacity({ generationsPerOrigin: 5 });
+    const automation = { automation: true };
+    expect(await shared.reserveGeneration('x', ESTIMATE, undefined, automation)).toHaveProperty('release');
+    expect(codeOf(await shared.reserveGeneration('x', ESTIMATE, undefined, automation))).toMatch(
+      'this workspace holds',
+    );
+    expect(await shared.reserveGeneration('x', ESTIMATE)).toHaveProperty('release');
   });
 
   test.each([

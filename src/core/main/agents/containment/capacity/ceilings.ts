@@ -24,22 +24,28 @@ export function tightenedCapacity(requested: Partial<AgentWorkspaceCapacity> = {
   return Object.freeze(Object.fromEntries(tightened) as unknown as AgentWorkspaceCapacity);
 }
 
+export interface GenerationAdmission {
+  readonly readOnly?: boolean;
+  readonly automation?: boolean;
+}
+
 export function generationCapacityIssue(
   held: readonly HeldGeneration[],
   origin: string,
   adding: number,
   capacity: AgentWorkspaceCapacity,
-  { readOnly = false }: { readonly readOnly?: boolean } = {},
+  { readOnly = false, automation = false }: GenerationAdmission = {},
 ): CapacityRefusal | null {
   if (readOnly) return null;
+  const spared = automation ? capacity.automationReserve : 0;
   const code = 'workspace_generation_limit_exceeded';
   const live = held.filter((row) => !row.readOnly);
   const { generationsPerApplication, generationsPerOrigin } = capacity;
-  if (live.length + adding > generationsPerApplication) {
+  if (live.length + adding > generationsPerApplication - spared) {
     const detail = `the application holds its ceiling of ${generationsPerApplication} live workspace generations`;
     return { code, detail };
   }
-  if (live.filter((row) => row.origin === origin).length + adding > generationsPerOrigin) {
+  if (live.filter((row) => row.origin === origin).length + adding > generationsPerOrigin - spared) {
     return { code, detail: `this workspace holds its ceiling of ${generationsPerOrigin} live workspace generations` };
   }
   return null;

@@ -4,6 +4,8 @@ export interface AgentWorkspaceCapacity {
   /** Generations that something may still write to. */
   readonly generationsPerOrigin: number;
   readonly generationsPerApplication: number;
+  /** Of either, those that automations leave to the person. */
+  readonly automationReserve: number;
   /** Applies that were cut short and wait for the person. A profile is one installation of a plugin. */
   readonly recoveryPerProfile: number;
   readonly recoveryPerApplication: number;
@@ -17,6 +19,7 @@ export interface AgentWorkspaceCapacity {
 export const AGENT_WORKSPACE_CAPACITY: AgentWorkspaceCapacity = Object.freeze({
   generationsPerOrigin: 12,
   generationsPerApplication: 32,
+  automationReserve: 4,
   recoveryPerProfile: 8,
   recoveryPerApplication: 16,
   recoveryBytesPerProfile: 8192 * MIB,

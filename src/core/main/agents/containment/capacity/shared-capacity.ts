@@ -4,6 +4,7 @@ import { retrySnapshotCapture, snapshotLimitsWithin } from '../snapshot/capture.
 import type { CaptureLimits, CaptureOptions } from '../snapshot/contract.ts';
 import { checkSnapshotCancellation } from '../snapshot/snapshot-errors.ts';
 import {
+  type GenerationAdmission,
   generationCapacityIssue,
   type HeldGeneration,
   type PendingRecovery,
@@ -68,7 +69,7 @@ export class AgentWorkspaceSharedCapacity {
     origin: string,
     estimate: Estimate,
     volumeRoot: string = path.dirname(this.#stores[0]!.root),
-    { readOnly = false }: { readonly readOnly?: boolean } = {},
+    admission: GenerationAdmission = {},
   ): Promise<CapacityReservation | CapacityRefusal> {
     return await this.#inOrder(async () => {
       const held = await heldWorkspaces(this.#stores).catch(() => null);
@@ -76,9 +77,9 @@ export class AgentWorkspaceSharedCapacity {
       const rows = held.generations.map((row) => (row.origin === UNKNOWN_OWNER ? { origin, readOnly: false } : row));
       const all = [...rows, ...this.#generations.values()];
       const issue =
-        generationCapacityIssue(all, origin, 1, this.#capacity, { readOnly }) ??
+        generationCapacityIssue(all, origin, 1, this.#capacity, admission) ??
         (await volumeReserveIssue(volumeRoot, estimate, this.#capacity, this.#statistics));
-      return issue ?? this.#reserve(this.#generations, { origin, readOnly });
+      return issue ?? this.#reserve(this.#generations, { origin, readOnly: admission.readOnly ?? false });
     });
   }
 
@@ -87,7 +88,7 @@ export class AgentWorkspaceSharedCapacity {
     origin: string,
     options: CaptureOptions,
     volumeRoot?: string,
-    admission?: { readonly readOnly?: boolean },
+    admission?: GenerationAdmission,
   ): Promise<SnapshotReservation | CapacityRefusal> {
     const { bytes, entries, limits } = await estimateSnapshotCapacity(options);
     checkSnapshotCancellation(options.signal);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { TASK_LEDGER_LIMITS } from '#contracts/shared/ai-tasks/ledger/limits.ts';
 import type { TaskLedgerRecord } from '#contracts/shared/ai-tasks/ledger/records.ts';
 import {
   ledgerAttempt,
@@ -173,6 +174,19 @@ test('a workstream holds only tasks of its owner', async () => {
   expect(await workstreams.compareAndSwap(identity, 1, { ...STREAM, revision: 2, taskIds: ['none'] })).toBe(false);
   expect(workstreams.read(identity)).toEqual(STREAM);
   expect(workstreams.list(LEDGER_OWNER, LEDGER_PROJECT)).toEqual([STREAM]);
+
+  // A full ledger has room for another one as long as some have ended.
+  const ended = Array.from({ length: TASK_LEDGER_LIMITS.tasks - 1 }, (_, index) => ({
+    ...STREAM,
+    id: `ended-${index}`,
+    state: 'discarded' as const,
+    updatedAt: new Date(index * 1000).toISOString(),
+  }));
+  await bridge.mutate(OWNER, (document) => ({ ...document, workstreams: [STREAM, ...ended.toReversed()] }));
+  const next = { ...identity, id: 'next' };
+  expect(await workstreams.compareAndSwap(next, null, { ...STREAM, id: 'next' })).toBe(true);
+  const ids = workstreams.list(LEDGER_OWNER, LEDGER_PROJECT).map(({ id }) => id);
+  expect(['stream', 'next', 'ended-0', 'ended-1'].map((id) => ids.includes(id))).toEqual([true, true, false, true]);
 });
 
 test('a commit is attributed to the one turn whose image it contains', async () => {
@@ -198,8 +212,16 @@ test('a commit is attributed to the one turn whose image it contains', async () 
   await bridge.recordCommit(OWNER, sha, rows);
   await bridge.recordCommit(OWNER, sha, rows);
   expect(bridge.read(OWNER).commitAttributions).toHaveLength(1);
-  const many = Array.from({ length: 200 }, (_, index) => ({ ...rows[0]!, changesetId: `set-${index}` }));
-  await expect(bridge.recordCommit(OWNER, sha, many)).rejects.toThrow('agent_commit_attribution_capacity');
+  // The oldest make room.
+  const recordedAt = (minute: number): string => new Date(Date.now() + minute * 60_000).toISOString();
+  const many = Array.from({ length: 201 }, (_, index) => ({
+    ...rows[0]!,
+    changesetId: `set-${index}`,
+    recordedAt: recordedAt(index + 1),
+  }));
+  await bridge.recordCommit(OWNER, sha, many);
+  const kept = bridge.read(OWNER).commitAttributions!.map(({ changesetId }) => changesetId);
+  expect([kept.length, kept.includes('set-0'), kept.includes('set-200')]).toEqual([200, false, true]);
 });
 
 test('only a file that was decided whole, and not refused, has an accepted image', () => {

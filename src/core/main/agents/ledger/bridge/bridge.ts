@@ -1,6 +1,6 @@
 /** The host's way into a plugin's task ledger: sessions, reviews, workstreams and measurements are kept there. */
 import { randomUUID } from 'node:crypto';
-import { MAX_COMMIT_ATTRIBUTIONS } from '#contracts/shared/ai-tasks/ledger/limits.ts';
+import { MAX_COMMIT_ATTRIBUTIONS, TASK_LEDGER_LIMITS } from '#contracts/shared/ai-tasks/ledger/limits.ts';
 import type { TaskLedgerDocument, TaskLedgerRecord } from '#contracts/shared/ai-tasks/ledger/records.ts';
 import type { AgentReviewGroup } from '#contracts/shared/ai-tasks/ledger/reviews.ts';
 import { isFinalSessionState, type AgentSessionRecord } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
@@ -265,11 +265,13 @@ export class AgentSessionLedgerBridge {
       const attributions = [...(document.commitAttributions ?? [])];
       for (const row of rows) {
         if (attributions.some((each) => each.sha === sha && each.changesetId === row.changesetId)) continue;
-        if (attributions.length >= MAX_COMMIT_ATTRIBUTIONS) throw new Error('agent_commit_attribution_capacity');
         attributions.push({ ...row, sha });
       }
       const isNews = attributions.length > (document.commitAttributions?.length ?? 0);
-      return isNews ? { ...document, commitAttributions: attributions } : document;
+      const latest = attributions
+        .toSorted((left, right) => (left.recordedAt < right.recordedAt ? -1 : 1))
+        .slice(-MAX_COMMIT_ATTRIBUTIONS);
+      return isNews ? { ...document, commitAttributions: latest } : document;
     });
     if (!isRecorded) throw new Error('agent_commit_attribution_stale');
   }
@@ -347,5 +349,15 @@ function nextWorkstream(
     return isOwn || (!stored && admitsAdoption(entry, next));
   });
   if (!areAdmitted) return undefined;
-  return { ...document, workstreams: [...document.workstreams.filter((each) => each !== stored), next] };
+  const others = document.workstreams.filter((each) => each !== stored);
+  return { ...document, workstreams: [...(stored ? others : withRoom(others)), next] };
+}
+
+/** For one more: of those that have ended, the oldest goes. */
+function withRoom(workstreams: readonly AgentWorkstream[]): readonly AgentWorkstream[] {
+  if (workstreams.length < TASK_LEDGER_LIMITS.tasks) return workstreams;
+  const [oldest] = workstreams
+    .filter(({ state }) => state !== 'active')
+    .toSorted((left, right) => (left.updatedAt < right.updatedAt ? -1 : 1));
+  return workstreams.filter((each) => each !== oldest);
 }

@@ -185,7 +185,8 @@ export class AgentSessionHost {
     assertSessionSelection(binding, selection, live.record ?? null);
     await this.checkedAttachments(live, attachments, selection);
     const { onTurn } = this.ports;
-    if (onTurn) {
+    // Where nothing can be changed, there is nothing to review.
+    if (onTurn && binding.workspace.kind !== 'read-only') {
       await onTurn.prepare(binding);
       live.turn = { id: null };
     }

@@ -61,8 +61,8 @@ export class TestReviews {
   }
 
   /** Another process takes over the same data. */
-  restart(): void {
-    this.leases.restart(this.#leasePorts());
+  restart(ports: Partial<AgentWorkspaceLeasePorts> = {}): void {
+    this.leases.restart({ ...this.#leasePorts(), ...ports });
     this.orchestration = this.#compose();
   }
 

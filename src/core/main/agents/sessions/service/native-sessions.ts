@@ -1,6 +1,7 @@
 /** Agents in terminals: finds the sessions whose tools don't tell them while they run, and measures what all used. */
 import type { TaskLedgerDocument } from '#contracts/shared/ai-tasks/ledger/records.ts';
 import { type CancelTimer, type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
+import { passes } from '#core/shared/lifecycle/passes.ts';
 import type { TerminalProgram } from '../../../terminal/pty/contract.ts';
 import type { AttemptIdentity } from '../../ledger/bridge/contract.ts';
 import type { ProviderSessionIdentity } from '../usage/contract.ts';
@@ -36,6 +37,7 @@ export function createNativeSessions(ports: NativeSessionPorts) {
   let wait = FIRST_LOOK_MS;
   let cancel: CancelTimer | undefined;
   let isLooking = false;
+  let hasFailed = false;
 
   async function look(caller: CapturedSessionCaller): Promise<void> {
     const { records = [] } = ports.ledger(caller) ?? {};
@@ -67,15 +69,19 @@ export function createNativeSessions(ports: NativeSessionPorts) {
 
   async function lookEverywhere(): Promise<void> {
     isLooking = true;
-    for (const [key, { caller }] of callers) {
+    for (const [key, followed] of callers) {
+      const { caller } = followed;
+      let isOver = !passes(() => caller.assertCurrent());
       try {
-        caller.assertCurrent();
-        await look(caller);
-        if (soughtAttempts(caller, ports.ledger(caller)?.records ?? []).length === 0) callers.delete(key);
+        if (!isOver) await look(caller);
+        isOver ||= soughtAttempts(caller, ports.ledger(caller)?.records ?? []).length === 0;
+        hasFailed = false;
       } catch (error) {
-        callers.delete(key);
-        if (!caller.signal.aborted) ports.failed(error);
+        // A full disk may have room the next time.
+        if (!hasFailed) ports.failed(error);
+        hasFailed = true;
       }
+      if (isOver && callers.get(key) === followed) callers.delete(key);
     }
     isLooking = false;
     wait = Math.min(SLOWEST_LOOK_MS, wait * 2);

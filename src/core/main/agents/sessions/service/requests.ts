@@ -21,8 +21,8 @@ export const isStartRequest = shape({
   runtimeId: isAgentToken,
   version: isAgentToken,
   selection: validateAgentSessionSelectionShape,
-  /** "isolated" works in the workstream's copy. */
-  workspaceChoice: oneOf('project', 'isolated'),
+  /** "isolated" works in the workstream's copy, and "read-only" looks at one that goes with the session. */
+  workspaceChoice: oneOf('project', 'isolated', 'read-only'),
   workstreamId: optional(isAgentToken),
   workstream: optional(shape({ id: isAgentToken, revision: wholeNumber(1) })),
   route: optional(validateStructuredSessionRoute),

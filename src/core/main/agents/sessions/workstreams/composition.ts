@@ -3,6 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { hash } from 'node:crypto';
 import type { AgentSessionReviewOperation } from '#contracts/plugin-api/agents/session-operations.ts';
 import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
+import { isFinalSessionState } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import type { LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import { isAgentTaskId, isAgentToken } from '#contracts/shared/ai-tasks/values.ts';
@@ -35,6 +36,7 @@ import type {
 import { requested } from '../service/requests.ts';
 import { leaseIdentity, type LeaseResolutionPorts, SessionLeaseResolution } from './lease-resolution.ts';
 import { createFileProposals } from './proposals.ts';
+import { createReadOnlyWorkspaces } from './read-only.ts';
 import * as requests from './requests.ts';
 import { type LeaseBinding, workstreamChanges } from './workstreams.ts';
 
@@ -157,11 +159,19 @@ export function createAgentSessionOrchestrationComposition(
       resolveLease,
       publishLeaseRef: (_owner, lease) => ports.publishLease(caller(), lease.leaseId),
       joinSessions: (stream) => core.joinSessions(stream),
+      isIdle: (stream) =>
+        ledger
+          .read(stream)
+          .records.filter(({ task }) => stream.taskIds.includes(task.id))
+          .every(({ session, attempts }) =>
+            session ? isFinalSessionState(session.state) : attempts.every(({ endedAt }) => endedAt !== null),
+          ),
       report: (error) => report('agent_commit_attribution_failed', error),
     },
   });
   const { reviews, checkpoints, workstreams } = service;
   const dispatcher = new SessionOrchestrationDispatcher(ledger);
+  const lookAt = createReadOnlyWorkspaces({ ledger, leases, project: ports.project, report });
   const propose = createFileProposals({ ledger, leases, workstreams, resolveLease, project: ports.project });
 
   /** Once for each owner and project: the leases of its workstreams are kept from then on. */
@@ -237,7 +247,9 @@ export function createAgentSessionOrchestrationComposition(
       const identity = resolution.exactTask(attempt, who);
       const { originRoot, workspaceId, ...facts } = await ports.project(identity, who);
       who.assertCurrent();
-      const request = { ...leaseIdentity(identity), ...facts, mode: 'isolated', automation: false } as const;
+      const { task } = ledger.read(who).records.find((entry) => entry.task.id === identity.taskId) ?? {};
+      const automation = task?.origin?.entrypoint === 'automation';
+      const request = { ...leaseIdentity(identity), ...facts, mode: 'isolated', automation } as const;
       const origin = { originRoot, workspaceId };
       const owner = leaseOwnerOf(who);
       return await workstreams.create(streamOf(id, who), owner, origin, request, trackerRef, identity.taskId);
@@ -304,6 +316,7 @@ export function createAgentSessionOrchestrationComposition(
     workspace: (identity, request, who) =>
       as(who, async () => {
         await recovered(who);
+        if (request['workspaceChoice'] === 'read-only') return await lookAt(identity, who);
         const { workstream, workstreamId } = request as { workstream?: WorkstreamIdentity; workstreamId?: string };
         const id = workstreamId ?? workstream?.id;
         const stream = id === undefined ? null : ledger.workstreams.read(streamOf(id, who));

@@ -6,6 +6,7 @@ import type { AttemptIdentity } from '../../ledger/bridge/contract.ts';
 import type { AgentWorkspaceLeases } from '../../workspace/contract.ts';
 import { leaseOwnerOf } from '../../workspace/project/session-ports.ts';
 import { reviewError } from '../review/contract.ts';
+import { withSessionReviewLock } from '../review/review-lock.ts';
 import type { CapturedSessionCaller } from '../service/contract.ts';
 import type { LeaseResolutionPorts } from './lease-resolution.ts';
 import type { LeaseBinding, SessionWorkstreams } from './workstreams.ts';
@@ -26,11 +27,26 @@ function valueOf<Value>(answer: LeaseAnswer<Value>): Value {
 }
 
 export function createFileProposals({ ledger, leases, workstreams, resolveLease, project }: ProposalPorts) {
+  /** Fails for a file that Git ignores: no review would show it. */
   async function put(stream: AgentWorkstream, files: readonly LeaseFile[]): Promise<string> {
     const { owner, leaseId } = await resolveLease(stream);
     valueOf(await leases.continueWorkstream(owner, leaseId, stream.id));
-    for (const file of files) valueOf(await leases.writeFile(owner, leaseId, file));
+    const made: string[] = [];
+    for (const file of files) {
+      const isThere = (await leases.readFile(owner, leaseId, file.path)).ok;
+      valueOf(await leases.writeFile(owner, leaseId, file));
+      if (!isThere) made.push(file.path);
+    }
+    const { review } = await workstreams.observe(stream, stream.revision);
+    const shown = new Set(review?.entries.map(({ path }) => path));
+    if (review && made.some((path) => !shown.has(path))) throw new Error('automation_destination_ignored');
     return stream.id;
+  }
+
+  /** Null when the scan has refused them. */
+  async function filesIn(stream: AgentWorkstream): Promise<number | null> {
+    const { review } = await workstreams.observe(stream, stream.revision);
+    return review?.entries.length ?? null;
   }
 
   async function filesOf(stream: AgentWorkstream): Promise<LeaseFile[]> {
@@ -50,17 +66,14 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
    * Answers the workstream in which the file waits: that of the task itself, or one for the results of all automations.
    * The latter moves on to a new copy with each result, so that the person can apply them to the project as it is.
    */
-  return async function propose(
-    identity: AttemptIdentity,
-    file: LeaseFile,
-    who: CapturedSessionCaller,
-  ): Promise<string> {
+  async function propose(identity: AttemptIdentity, file: LeaseFile, who: CapturedSessionCaller): Promise<string> {
     const { ownerId, projectKey } = who;
     const { taskId } = identity;
     const active = ledger.workstreams.list(ownerId, projectKey).filter(({ state }) => state === 'active');
     const workspace = ledger.read(who).records.find(({ task }) => task.id === taskId)?.session?.workspace;
     const own = active.find(({ id }) => workspace?.kind === 'workstream' && workspace.id === id);
-    if (own) return await put(own, [file]);
+    // A copy in which the agent has changed nothing need not wait for the person.
+    if (own && (await filesIn(own)) !== 0) return await put(own, [file]);
 
     const earlier = active.find(({ id }) => id.startsWith(RESULTS));
     const files = earlier ? await filesOf(earlier) : [];
@@ -85,5 +98,9 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
     }
     if (earlier) await discard(earlier);
     return made.id;
-  };
+  }
+
+  // Each takes over what the one before has made.
+  return (identity: AttemptIdentity, file: LeaseFile, who: CapturedSessionCaller): Promise<string> =>
+    withSessionReviewLock({ ...identity, taskId: RESULTS }, () => propose(identity, file, who));
 }

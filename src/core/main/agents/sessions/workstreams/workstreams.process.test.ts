@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
+import { AgentWorkspaceSharedCapacity } from '../../containment/capacity/shared-capacity.ts';
 import { runGit } from '../../containment/snapshot/testing.ts';
 import { TestLeases } from '../../workspace/testing.ts';
 import { TestReviews } from '../review/testing.ts';
@@ -113,13 +114,14 @@ test('a workstream becomes a commit that its turns are named in, and another one
 });
 
 test('the results of automations wait together in one copy of the project as it is, and are applied like any work', async () => {
-  const streams = new Streams({ 'a.txt': 'one\n' });
+  const streams = new Streams({ 'a.txt': 'one\n', '.gitignore': 'out/\n' });
   const { host } = streams.leases;
   await streams.begin('first', 'second', 'third', 'fourth');
   const propose = (task: string, name: string) =>
     streams.orchestration.propose(streams.binding(task), { path: name, content: `${task}\n` }, streams.caller);
-  await propose('first', 'reports/daily.md');
-  await propose('second', 'reports/weekly.md');
+  // Several may end at the same time.
+  await Promise.all([propose('first', 'reports/daily.md'), propose('second', 'reports/weekly.md')]);
+  await expect(propose('second', 'out/weekly.md')).rejects.toThrow('automation_destination_ignored');
   streams.write('a.txt', 'two\n');
   const id = await propose('third', 'reports/daily.md');
   expect(host.liveGenerations()).toHaveLength(1);
@@ -130,15 +132,44 @@ test('the results of automations wait together in one copy of the project as it 
   const delivery = { review: { leaseRevision, digest, key: 'once' }, target: { kind: 'working-copy' } };
   await streams.call('workstreamDeliver', { ...streams.at(id), ...delivery });
   const reports = { 'reports/daily.md': 'third\n', 'reports/weekly.md': 'second\n' };
-  expect(streams.tree()).toEqual({ 'a.txt': 'two\n', ...reports });
+  expect(streams.tree()).toEqual({ 'a.txt': 'two\n', '.gitignore': 'out/\n', ...reports });
   expect(host.liveGenerations()).toEqual([]);
 
-  // The work of a task that has a copy of its own is there.
+  // A task that has changed its own copy has the result there, beside the rest of its work.
   await streams.create('own', 'fourth');
+  await streams.enter('own', 'fourth');
+  expect(await propose('fourth', 'reports/daily.md')).not.toBe('own');
   const copy = await streams.enter('own', 'fourth');
+  writeFileSync(path.join(copy, 'b.txt'), 'new\n');
   expect(await propose('fourth', 'reports/daily.md')).toBe('own');
   expect(readFileSync(path.join(copy, 'reports/daily.md'), 'utf8')).toBe('fourth\n');
-  expect(host.liveGenerations()).toHaveLength(1);
+  expect(host.liveGenerations()).toHaveLength(2);
+});
+
+test('a copy in which nothing was changed makes room for the next one', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  const tasks = ['changed', 'clean', 'busy', 'mine', 'next'];
+  await streams.begin(...tasks);
+  const stores = [{ root: streams.leases.storeRoot, records: 'leases' }];
+  const sharedCapacity = new AgentWorkspaceSharedCapacity(stores, { capacity: { generationsPerOrigin: 3 } });
+  streams.restart({ sharedCapacity });
+  const end = (task: string): Promise<boolean> => {
+    const session = streams.bridge.sessions.read(streams.binding(task))!;
+    const next = { ...session, state: 'exited', revision: session.revision + 1 } as const;
+    return streams.bridge.sessions.compareAndSwap(streams.binding(task), session.revision, next);
+  };
+  for (const task of ['changed', 'clean', 'busy']) await streams.create(task, task);
+  writeFileSync(path.join(await streams.enter('changed', 'changed'), 'a.txt'), 'two\n');
+  await end('changed');
+  await end('clean');
+  await streams.create('mine', 'mine');
+  expect(['changed', 'clean', 'busy', 'mine'].map((id) => streams.stream(id).state)).toEqual([
+    'active',
+    'discarded',
+    'active',
+    'active',
+  ]);
+  await expect(streams.create('next', 'next')).rejects.toThrow('workspace_generation_limit_exceeded');
 });
 
 test('a copy that was made for the result of an automation, and that nobody can reach, goes at the next start', async () => {
@@ -148,4 +179,28 @@ test('a copy that was made for the result of an automation, and that nobody can 
   expect(leases.host.liveGenerations()).toHaveLength(2);
   await leases.restart().recover();
   expect(leases.host.liveGenerations()).toHaveLength(1);
+});
+
+test('a session may look at a copy of its own, also once it is taken up again; old copies make room', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  const tasks = Array.from({ length: 7 }, (_, index) => `task-${index}`);
+  await streams.begin(...tasks);
+  const look = async (task: string): Promise<string> => {
+    const binding = streams.binding(task);
+    const request = { ...streams.attempt(task), workspaceChoice: 'read-only' };
+    const { workspace, cwd } = await streams.orchestration.workspace(binding, request, streams.caller);
+    const session = streams.bridge.sessions.read(binding)!;
+    const next = { ...session, workspace, state: 'exited', revision: session.revision + 1 } as const;
+    await streams.bridge.sessions.compareAndSwap(binding, session.revision, next);
+    return cwd;
+  };
+  const copies: string[] = [];
+  for (const task of tasks) copies.push(await look(task));
+  expect(new Set(copies).size).toBe(7);
+  expect(copies.map((copy) => existsSync(copy))).toEqual([false, false, true, true, true, true, true]);
+  const last = copies.at(-1)!;
+  expect(streams.tree(last)).toEqual({ 'a.txt': 'one\n' });
+  expect(statSync(path.join(last, 'a.txt')).mode & 0o222).toBe(0);
+  expect(await look('task-6')).toBe(last);
+  expect(await look('task-0')).not.toBe(copies[0]);
 });

@@ -5,6 +5,7 @@ import { TASK_LEDGER_LIMITS } from '#contracts/shared/ai-tasks/ledger/limits.ts'
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import type { LeaseAnswer, LeaseOpenRequest, LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import type { VisibleReviewPrompt } from '../../containment/review/change-review.ts';
+import type { CapacityRefusal } from '../../containment/capacity/footprint.ts';
 import type { CommitAttributionRow, CommitReview, WorkstreamIdentity } from '../../ledger/bridge/contract.ts';
 import type { AgentWorkspaceLeases, LeaseIdentity, LeaseOrigin, LeaseOwner } from '../../workspace/contract.ts';
 
@@ -30,6 +31,8 @@ export interface WorkstreamPorts {
   readonly current: (identity: WorkstreamIdentity) => void;
   /** Answers an ISO time. */
   readonly now?: () => string;
+  /** Whether all tasks of a workstream have come to rest. */
+  readonly isIdle?: (stream: AgentWorkstream) => boolean;
   /** For a host that keeps a hold of its own on the copy, beside the lease's. */
   readonly retain?: (binding: LeaseBinding, workstreamId: string) => void;
   readonly release?: (binding: LeaseBinding, workstreamId: string) => void;
@@ -85,6 +88,12 @@ export class WorkstreamError extends Error {
   }
 }
 
+const NO_ROOM: readonly string[] = [
+  'workspace_generation_limit_exceeded',
+  'workspace_free_space_reserve',
+  'workspace_inode_reserve',
+] satisfies CapacityRefusal['code'][];
+
 export function streamIdentity({ id, ownerId, projectKey }: WorkstreamIdentity): WorkstreamIdentity {
   return { id, ownerId, projectKey };
 }
@@ -130,7 +139,10 @@ export class SessionWorkstreams {
         throw new WorkstreamError('workstream_isolation_required');
       }
       this.#assertNew(identity);
-      const opened = await leases.open(owner, origin, request);
+      let opened = await leases.open(owner, origin, request);
+      while (!opened.ok && NO_ROOM.includes(opened.code) && (await this.#makeRoom(identity))) {
+        opened = await leases.open(owner, origin, request);
+      }
       if (!opened.ok) {
         current(identity);
         const others = ledger.list(identity.ownerId, identity.projectKey);
@@ -328,6 +340,28 @@ export class SessionWorkstreams {
       }
     }
     if (failures.length > 0) throw new AggregateError(failures, 'workstream_recovery_failed');
+  }
+
+  /** Throws away the oldest copy in which nobody works and nothing was changed. False without one. */
+  async #makeRoom({ ownerId, projectKey }: WorkstreamIdentity): Promise<boolean> {
+    const { ledger, isIdle } = this.#ports;
+    const idle = ledger
+      .list(ownerId, projectKey)
+      .filter((stream) => stream.state === 'active' && isIdle?.(stream))
+      .toSorted((left, right) => (left.updatedAt < right.updatedAt ? -1 : 1));
+    for (const stream of idle) {
+      try {
+        const { review } = await this.observe(stream, stream.revision);
+        // Without a review the scan has refused what the copy holds.
+        if (review?.entries.length !== 0) continue;
+        const { token } = await this.reviewDiscard(stream, stream.revision);
+        await this.confirmDiscard(stream, stream.revision, token);
+        return true;
+      } catch (error) {
+        this.#ports.report?.(error);
+      }
+    }
+    return false;
   }
 
   #serial<Result>(identity: WorkstreamIdentity, work: () => Promise<Result>): Promise<Result> {

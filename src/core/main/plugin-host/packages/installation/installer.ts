@@ -6,7 +6,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { OpenDialogOptions, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../../../filesystem/durable/limits.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
-import { publishAtomically } from '../../../platform/zip/publish-files.ts';
+import { publishAtomically } from '../../../filesystem/durable/publish-files.ts';
 import type { PluginInstallReview } from '../../permissions/install-review.ts';
 import { PLUGIN_ARCHIVE_TEXTS } from '../admission/cache/content/archive-texts.ts';
 import { copyPluginFolderBounded } from '../admission/cache/content/folder-reads.ts';

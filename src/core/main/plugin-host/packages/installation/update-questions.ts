@@ -24,7 +24,7 @@ export async function askPluginUpdateImpact(
     detail: [...rows.map((row) => `• ${row}`), '', t('dialogs.pluginUpdateImpactHint')].join('\n'),
     buttons: [t('dialogs.pluginUpdateImpactConfirm'), t('dialogs.cancel')],
   });
-  return (await show({ ...asked, type: 'warning' }, window)) === 0 ? digest : null;
+  return (await show({ ...asked, type: 'warning', typedFor: window }, window)) === 0 ? digest : null;
 }
 
 export function updateRefused(refusal: PlanRefusal | null): Error {

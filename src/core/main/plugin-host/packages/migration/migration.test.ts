@@ -23,15 +23,30 @@ const SECOND = {
 } as const;
 const source = (): string => '';
 
+/** The most that was on its way to the host at once. */
+const most = { calls: 0, characters: 0 };
+
 /** The real realm, in this process. */
 function containerOf(migrate: Migrate): PluginMigrationChannel {
+  const unanswered = new Map<number, number>();
   let [hear, exit] = [(_message: unknown) => {}, () => {}];
   const receive = createMigrationRealm({
-    post: (message) => void setImmediate(hear, structuredClone(message)),
+    post(message) {
+      if (message.type === 'op') unanswered.set(message.id, message.args.join('').length);
+      most.calls = Math.max(most.calls, unanswered.size);
+      most.characters = Math.max(
+        most.characters,
+        unanswered.values().reduce((sum, length) => sum + length, 0),
+      );
+      setImmediate(hear, structuredClone(message));
+    },
     load: async () => ({ migrate: (context: MigrationCtx) => migrate(context, channel) }),
   });
   const channel: PluginMigrationChannel = {
-    post: (message) => void setImmediate(receive, message),
+    post(message) {
+      if (message.type !== 'start') unanswered.delete(message.id);
+      setImmediate(receive, message);
+    },
     onMessage: (listener) => void (hear = listener),
     onExit: (listener) => void (exit = listener),
     close: () => exit(),
@@ -119,6 +134,19 @@ it('shows a run the data as it was, nothing behind a link, and its own changes o
   expect(seen).toEqual([...files, 'secret_exists', true, 'secret_missing', null, false]);
   expect(readFileSync(path.join(data, 'note.txt'), 'utf8')).toBe('milk');
   expect([...secrets.keys()]).toEqual(['notes:a', 'notes:b']);
+});
+
+it('gets few calls at a time, however many the package makes without waiting', async () => {
+  Object.assign(most, { calls: 0, characters: 0 });
+  const { start, root } = profile(({ storage }) => {
+    const text = 'x'.repeat(PLUGIN_MIGRATION_LIMITS.maxFileBytes / 4);
+    const writes = Array.from({ length: 300 }, (_, index) => storage.write(`${index}`, index < 10 ? text : 'short'));
+    return Promise.all(writes).then(() => {});
+  });
+  expect(await start().prepare('op', SUBJECT, SECOND, source)).toBeNull();
+  expect(Object.keys(filesOf(root)).length).toBeGreaterThan(300);
+  expect(most.calls).toBe(PLUGIN_MIGRATION_LIMITS.maxCallsInFlight);
+  expect(most.characters).toBeLessThanOrEqual(PLUGIN_MIGRATION_LIMITS.maxFileBytes);
 });
 
 it.each<[string, Migrate]>([

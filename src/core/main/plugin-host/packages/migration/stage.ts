@@ -1,9 +1,10 @@
-import { constants, type Stats, lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { copyFile, lstat, mkdir, open, readdir } from 'node:fs/promises';
+import { constants, type Stats, lstatSync } from 'node:fs';
+import { copyFile, lstat, mkdir, open, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { PLUGIN_MIGRATION_LIMITS as LIMITS } from '#contracts/plugin-api/updates/limits.ts';
 import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
-import { readRegularFileBoundedSync } from '../../../filesystem/reads/bounded-read.ts';
+import { SAFE_READ_FLAGS } from '../../../filesystem/reads/authorized-open.ts';
+import { readFileHandleChunksBounded } from '../../../filesystem/reads/bounded-read.ts';
 
 /** A limit is passed. It ends the run, whatever the package would make of it. */
 export class StageQuota extends Error {
@@ -15,7 +16,10 @@ export class MigrationCallRefusal extends Error {
   override readonly name = 'MigrationCallRefusal';
 }
 
-/** A private copy of a plugin's files. Reads see the live data, writes change the copy. Paths have been checked. */
+/**
+ * A private copy of a plugin's files. Reads see the live data, writes change the copy. Paths have been checked, and one
+ * call waits for the last one's end.
+ */
 export class MigrationStage {
   readonly #live: string;
   readonly #stage: string;
@@ -35,41 +39,42 @@ export class MigrationStage {
     if (root) await this.#copy(this.#live, this.#stage);
   }
 
-  read(relative: string): string | null {
+  async read(relative: string): Promise<string | null> {
     const found = readableWithin(this.#live, relative);
     if (!found?.isFile()) return null;
     if (found.size > LIMITS.maxFileBytes) throw new StageQuota();
-    return readRegularFileBoundedSync(path.join(this.#live, relative), LIMITS.maxFileBytes).toString('utf8');
+    await using file = await open(path.join(this.#live, relative), SAFE_READ_FLAGS);
+    return Buffer.concat(await readFileHandleChunksBounded(file, LIMITS.maxFileBytes)).toString('utf8');
   }
 
-  list(relative: string): { name: string; kind: 'file' | 'directory' }[] {
+  async list(relative: string): Promise<{ name: string; kind: 'file' | 'directory' }[]> {
     if (!readableWithin(this.#live, relative)?.isDirectory()) return [];
-    const entries = readdirSync(path.join(this.#live, relative), { withFileTypes: true })
+    const entries = (await readdir(path.join(this.#live, relative), { withFileTypes: true }))
       .filter((entry) => entry.isFile() || entry.isDirectory())
       .map((entry) => ({ name: entry.name, kind: entry.isFile() ? ('file' as const) : ('directory' as const) }));
     if (entries.length > LIMITS.maxListEntries) throw new StageQuota();
     return entries.sort((one, other) => one.name.localeCompare(other.name));
   }
 
-  write(relative: string, text: string): null {
+  async write(relative: string, text: string): Promise<null> {
     const bytes = Buffer.byteLength(text);
     if (bytes > LIMITS.maxFileBytes) throw new StageQuota();
     const found = readableWithin(this.#stage, relative);
     if (found && !found.isFile()) throw new MigrationCallRefusal('not a file');
     this.#count(found ? 0 : 1, bytes - (found?.size ?? 0));
     const file = path.join(this.#stage, relative);
-    mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+    await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
     // The copy of a file that is read-only can't be opened for writing.
-    if (found) rmSync(file);
-    writeFileSync(file, text, { mode: 0o600 });
+    if (found) await rm(file);
+    await writeFile(file, text, { mode: 0o600 });
     return null;
   }
 
-  remove(relative: string): boolean {
+  async remove(relative: string): Promise<boolean> {
     const found = readableWithin(this.#stage, relative);
     if (!found) return false;
     if (found.isDirectory()) throw new MigrationCallRefusal('a directory is not removed file by file');
-    rmSync(path.join(this.#stage, relative));
+    await rm(path.join(this.#stage, relative));
     this.#count(-1, -found.size);
     return true;
   }

@@ -28,7 +28,7 @@ export function applyDebugSessionEvent(event: DebugSessionEvent, ports: DebugEve
     case 'state':
       return applyState(slot, event.state, ports);
     case 'output':
-      slot.console.append({ category: event.category, text: event.text });
+      slot.console.appendOutput(event.category, event.text);
       if (slot === slots.active) ui.onConsoleChange();
       return;
     case 'breakpoints':

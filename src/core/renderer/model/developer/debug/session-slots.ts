@@ -7,16 +7,43 @@ import type {
 import type { DebugConsoleLine, VariableAssignment } from './contract.ts';
 import { CONSOLE_LIMITS, MAX_DEBUG_SLOTS } from './limits.ts';
 
+/** Up to so many whole lines, or what is left. */
+const PARTS = new RegExp(`(?:[^\\n]*\\n){1,${CONSOLE_LIMITS.linesAtOnce}}|[^\\n]+`, 'g');
+
 /** Lines keep their identity while they are here; the oldest go first. */
 export class ConsoleLines {
   #lines: DebugConsoleLine[] = [];
   #chars = 0;
+  /** The last line, while the program has yet to end it. */
+  #unfinished: { readonly category: string; text: string } | undefined;
 
   get all(): readonly DebugConsoleLine[] {
     return this.#lines;
   }
 
   append(line: DebugConsoleLine): void {
+    this.#push(line);
+    this.#unfinished = undefined;
+  }
+
+  /** What a program prints comes in pieces of any length, which may end within a line. */
+  appendOutput(category: string, text: string): void {
+    const unfinished = this.#unfinished?.category === category ? this.#unfinished : undefined;
+    const end = unfinished ? text.indexOf('\n') + 1 || text.length : 0;
+    if (unfinished) {
+      unfinished.text += text.slice(0, end);
+      this.#chars += end;
+    }
+    let last = unfinished;
+    for (const part of text.slice(end).match(PARTS) ?? []) {
+      last = { category, text: part };
+      this.#push(last);
+    }
+    const isOver = !last || last.text.endsWith('\n') || last.text.length > CONSOLE_LIMITS.unfinishedChars;
+    this.#unfinished = isOver ? undefined : last;
+  }
+
+  #push(line: DebugConsoleLine): void {
     this.#lines.push(line);
     this.#chars += line.text.length;
     while (this.#lines.length > CONSOLE_LIMITS.lines || (this.#chars > CONSOLE_LIMITS.chars && this.#lines.length > 1))
@@ -26,6 +53,7 @@ export class ConsoleLines {
   clear(): void {
     this.#lines = [];
     this.#chars = 0;
+    this.#unfinished = undefined;
   }
 }
 

@@ -92,6 +92,34 @@ test.each([
 });
 
 test.each([
+  ['allows it', true, 'authorized', 'the quota', 1],
+  ['cancels', true, 'cancelled', 'host_service_credential_ungranted', 1],
+  ['has done nothing in the plugin', false, 'authorized', 'host_service_credential_ungranted', 0],
+])("a call that needs another application's credential asks for it: the person %s", async (...row) => {
+  const [, hasActed, outcome, expected, questions] = row;
+  const refs = new PluginRefRegistry('notes', createPluginRefApplicationBudget(), () => undefined);
+  const actions = new PluginActionContexts(refs, createTestClock());
+  if (hasActed) actions.beginGesture();
+  actions.bind('h:1');
+  let isAllowed = false;
+  const authorize = vi.fn(async () => {
+    isAllowed = outcome === 'authorized';
+    return { outcome };
+  });
+  const api = {
+    pluginHostServiceAuthorizeCredential: authorize,
+    async pluginHostServiceCall() {
+      if (isAllowed) return 'the quota';
+      throw Object.assign(new Error('no consent'), { code: 'host_service_credential_ungranted' });
+    },
+  };
+  const call = { api, host: { refs, actions }, principal: 'bearer', invocation: 'h:1' } as unknown as BrokerCall;
+  const answer = HANDWRITTEN_DISPATCH['hostservice.call']!(call, ['account', 'read', null]) as Promise<unknown>;
+  expect(await answer.catch(({ code }) => code)).toBe(expected);
+  expect(authorize.mock.calls).toEqual(Array.from({ length: questions }, () => ['bearer', 'account']));
+});
+
+test.each([
   ['http.request', [{}], [{}, 'broker-7'], 'broker-7'],
   ['http.request', [{}, 'own'], [{}, 'own'], 'own'],
   ['native.run', [0, 1, 2, 3], [0, 1, 2, 3, 'broker-7'], 'notes-native-broker-7'],

@@ -42,6 +42,11 @@ export class PluginComputeWorkers {
     this.#clock = options.clock ?? systemClock;
   }
 
+  /** While any lives, its plugin's container is in use, however long that takes. */
+  get busy(): boolean {
+    return this.#live.size > 0;
+  }
+
   isRunning(name: string): boolean {
     return this.#live.has(name);
   }

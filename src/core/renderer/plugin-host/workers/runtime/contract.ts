@@ -79,7 +79,7 @@ export interface PluginWorkerRuntimeOptions extends PluginWorkerInitOptions, Par
   readonly invocations?:
     | { bind(requestId: string, policy?: PluginDispatchPolicy): unknown; end(requestId: string): unknown }
     | undefined;
-  readonly compute?: { disposeAll(): void } | undefined;
+  readonly compute?: { readonly busy: boolean; disposeAll(): void } | undefined;
   /** Gets the worker's publications and its answers to the view host's own requests. */
   readonly views?: { receive(message: PluginWorkerClientMessage): void } | undefined;
   readonly closeGuard?: { settle(requestId: string, error: string | undefined): void } | undefined;

@@ -127,7 +127,8 @@ export class PluginWorkerRuntime {
   }
 
   get hasPendingCapacityCall(): boolean {
-    return this.active ? this.#calls.size > 0 || this.#inbox.busy : this.#state !== 'stopped';
+    if (!this.active) return this.#state !== 'stopped';
+    return this.#calls.size > 0 || this.#inbox.busy || this.#options.compute?.busy === true;
   }
 
   get #isRunning(): boolean {

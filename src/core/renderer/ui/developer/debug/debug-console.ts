@@ -7,7 +7,13 @@ import type { WorkbenchView } from '../../panels/contract.ts';
 import { cleanLogText } from '../../panels/log-text.ts';
 import { isOnScreen } from '../../panels/on-screen.ts';
 import { ConsoleInput } from './console-input.ts';
-import { CONSOLE_FOLLOW_PX, MAX_CONSOLE_DEPTH, MAX_CONSOLE_VALUES } from './limits.ts';
+import {
+  CONSOLE_DRAWN_LINES,
+  CONSOLE_FOLLOW_PX,
+  CONSOLE_LINE_PX,
+  MAX_CONSOLE_DEPTH,
+  MAX_CONSOLE_VALUES,
+} from './limits.ts';
 import './debug.css';
 import './debug-console.css';
 
@@ -23,6 +29,7 @@ export class DebugConsoleView implements WorkbenchView {
   #isDisposed = false;
   #renderedCount = 0;
   #lastRenderedLine: DebugConsoleLine | undefined;
+  #lastRenderedText = '';
 
   constructor(controller: DebugController) {
     this.#controller = controller;
@@ -65,12 +72,17 @@ export class DebugConsoleView implements WorkbenchView {
     const lines = this.#controller.consoleLines;
     this.#isDirty = false;
     const isAtEnd = outputEl.scrollHeight - outputEl.scrollTop - outputEl.clientHeight <= CONSOLE_FOLLOW_PX;
-    const kept = this.#lastRenderedLine ? lines.lastIndexOf(this.#lastRenderedLine) + 1 : 0;
+    let kept = this.#lastRenderedLine ? lines.lastIndexOf(this.#lastRenderedLine) + 1 : 0;
     if (kept === 0) outputEl.replaceChildren();
     else for (let dropped = this.#renderedCount - kept; dropped > 0; dropped--) outputEl.firstChild?.remove();
-    outputEl.append(...lines.slice(kept).map((line) => this.lineElement(line)));
+    if (kept > 0 && this.#lastRenderedLine?.text !== this.#lastRenderedText) {
+      outputEl.lastChild?.remove();
+      kept -= 1;
+    }
+    outputEl.append(...this.#rows(lines.slice(kept)));
     this.#renderedCount = lines.length;
     this.#lastRenderedLine = lines.at(-1);
+    this.#lastRenderedText = this.#lastRenderedLine?.text ?? '';
     if (isAtEnd) this.#scrollToEnd();
   }
 
@@ -114,6 +126,24 @@ export class DebugConsoleView implements WorkbenchView {
     this.input.closeCompletions();
     cancelAnimationFrame(this.#frame);
     this.el.remove();
+  }
+
+  /** A program may print faster than the page can lay it out: what has already passed waits until it comes in sight. */
+  #rows(lines: readonly DebugConsoleLine[]): readonly HTMLElement[] {
+    let below = 0;
+    return lines
+      .toReversed()
+      .map((line) => {
+        const row = this.lineElement(line);
+        const height = line.text.match(/\n/g)?.length ?? 1;
+        if (below > CONSOLE_DRAWN_LINES) {
+          row.classList.add('passed');
+          row.style.containIntrinsicHeight = `auto ${height * CONSOLE_LINE_PX}px`;
+        }
+        below += height;
+        return row;
+      })
+      .toReversed();
   }
 
   #unfolding(label: string, sessionId: string, reference: number, depth: number): HTMLElement {

@@ -233,7 +233,7 @@ describe('the console', () => {
     for (let line = 0; line < CONSOLE_LIMITS.lines; line++) print(`\x1b[31m${line}\n`);
     view.paint();
     const third = all('.debug-console-line')[2];
-    print('a');
+    print('a\n');
     print('b');
     view.paint();
     const rows = all('.debug-console-line');
@@ -243,6 +243,28 @@ describe('the console', () => {
       '2',
       'b',
     ]);
+  });
+
+  test('joins what a program prints in pieces', async () => {
+    const { view, print, texts } = await openConsole();
+    for (const piece of ['a\ntot', 'al \x1b[3', '1m5\nnext']) {
+      print(piece);
+      view.paint();
+    }
+    expect(texts('.debug-console-line')).toEqual(['a', 'total 5', 'next']);
+  });
+
+  test('lays out only the end of a flood, which stays in sight', async () => {
+    const { view, print, all } = await openConsole();
+    view.el.style.height = '200px';
+    for (let line = 0; line < 10_000; line++) print(`${line}\n`);
+    view.onShow();
+    const rows = all('.debug-console-line');
+    const laidOut = rows.filter((row) => getComputedStyle(row).contentVisibility === 'visible');
+    expect(laidOut.length).toBeLessThan(300);
+    expect(laidOut.at(-1)).toBe(rows.at(-1));
+    const [end, bottom] = [rows.at(-1), view.outputEl].map((el) => el?.getBoundingClientRect().bottom ?? 0);
+    expect(Math.abs(bottom! - end!)).toBeLessThan(10);
   });
 
   test('remembers an expression once, and gives the unsent one back', async () => {

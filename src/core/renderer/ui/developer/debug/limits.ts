@@ -13,3 +13,7 @@ export const MAX_CONSOLE_VALUES = 200;
 export const MAX_CONSOLE_DEPTH = 12;
 /** This near its end, the console follows new lines. */
 export const CONSOLE_FOLLOW_PX = 24;
+/** The style sheet draws a line so high that is not wrapped. */
+export const CONSOLE_LINE_PX = 20;
+/** More than any screen shows. What comes before these in one paint is laid out only when somebody scrolls there. */
+export const CONSOLE_DRAWN_LINES = 100;

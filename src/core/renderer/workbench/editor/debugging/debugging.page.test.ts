@@ -69,6 +69,19 @@ test('the line at which the program stands and its exception go along with their
   expect(shown()[0]).toBe('new');
 });
 
+test.each([
+  [2, ['n = 1', 'n = 1']],
+  [6, ['n = 1']],
+  [8, ['n = 1']],
+])('while the program stands in line %i, values stand in that function alone', async (line, shown) => {
+  const doc = 'function a(n) {\n  return n;\n}\nfunction b() {\n  const n = 2;\n  [3].map((n) => n);\n}\nlet n = 0;\n';
+  const { view } = openTestEditor({ doc, fileName: 'a.js', languageExtensions: [debugPresentationExtension()] });
+  pushDebugPresentation(view, { line, values: [{ name: 'n', value: '1', changed: false }], exception: undefined });
+  await expect
+    .poll(() => Array.from(view.dom.querySelectorAll('.cm-debug-values'), ({ textContent }) => textContent))
+    .toEqual(shown);
+});
+
 test('values stand once behind the lines that name them, also when the grammar comes late', async () => {
   const doc = 'let b = a + a;\n// a\nthrow b;';
   const { view } = openTestEditor({ doc, fileName: 'a.js', languageExtensions: [debugPresentationExtension()] });

@@ -12,3 +12,6 @@ export const PATTERN_TRIAL_MS = 5_000;
 
 /** Counting waits until typing in the text pauses. */
 export const RECOUNT_DELAY_MS = 150;
+
+/** Lines above and below a match show what it is part of. */
+export const MATCH_MARGIN_PX = 100;

@@ -26,6 +26,19 @@ export function* collectMatches(query: SearchQuery, state: EditorState): Generat
   return { ranges, capped: false };
 }
 
+/** The first match from a place on, or else the first of all. Those that were not collected are looked for. */
+export function firstMatchFrom(
+  start: number,
+  query: SearchQuery,
+  state: EditorState,
+  { ranges, capped }: Matches,
+): Matches['ranges'][number] | undefined {
+  const known = ranges.find(({ from }) => from >= start);
+  if (known || !capped) return known ?? ranges[0];
+  const next = query.getCursor(state, start).next();
+  return next.done ? ranges[0] : next.value;
+}
+
 /**
  * Where the matches of a step begin at the latest, and how far they may reach: a few letters more for a word, and to a
  * line's end for a pattern, or to that of the text if it may match a line break.

@@ -3,10 +3,8 @@ import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import type { CreateWorker } from '../jobs/worker-job.ts';
 import { holdPatterns } from './held-patterns.ts';
+import { MATCH_MARGIN_PX } from './limits.ts';
 import { openReplacement, VornSearchPanel } from './search-panel.ts';
-
-/** Lines above and below a match show what it is part of. */
-const MATCH_MARGIN_PX = 100;
 
 /** Search in the text, with the workbench's panel. Going to a line is the palette's. */
 export function searchExtension(

@@ -49,12 +49,33 @@ it('tells no number of an earlier query while the matches of the next are collec
   await vi.waitFor(() => expect(count()).toBe('1 of 1'));
 });
 
+it('goes to the first match from the cursor on while one types, and Escape leaves the cursor there', async () => {
+  const { editor, panel, input, count } = openSearch('on one two one');
+  const look = (text: string): void => {
+    input.value = text;
+    input.dispatchEvent(new InputEvent('input'));
+  };
+  editor.view.dispatch({ selection: { anchor: 4 } });
+  look('o');
+  await vi.waitFor(() => expect(count()).toBe('3 of 4'));
+  look('on');
+  await vi.waitFor(() => expect(count()).toBe('3 of 3'));
+  look('on ');
+  await vi.waitFor(() => expect(count()).toBe('1 of 1'));
+  panel.querySelectorAll('input')[1]!.dispatchEvent(new InputEvent('input'));
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', keyCode: 27, bubbles: true }));
+  expect(editor.view.state.selection.main).toMatchObject({ from: 0, to: 3 });
+  expect(editor.view.hasFocus).toBe(true);
+});
+
 it('steps through matches with Enter and marks a broken pattern', async () => {
   const { editor, panel, input, count } = openSearch('ab (ab) ab');
   input.value = 'ab';
   input.dispatchEvent(new InputEvent('input'));
-  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   await vi.waitFor(() => expect(count()).toBe('1 of 3'));
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(count()).toBe('2 of 3');
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', shiftKey: true, bubbles: true }));
   input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', shiftKey: true, bubbles: true }));
   expect(editor.view.state.selection.main.from).toBe(8);
   panel.querySelectorAll<HTMLElement>('.search-toggle')[2]!.click();

@@ -8,8 +8,8 @@ import {
   selectMatches,
   setSearchQuery,
 } from '@codemirror/search';
-import { StateEffect } from '@codemirror/state';
-import { runScopeHandlers, type EditorView, type Panel, type ViewUpdate } from '@codemirror/view';
+import { Annotation, StateEffect } from '@codemirror/state';
+import { runScopeHandlers, EditorView, type Panel, type ViewUpdate } from '@codemirror/view';
 import { onLanguageChanged, t } from '#contracts/shared/i18n/translation.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import { element } from '../../../ui/kit/element.ts';
@@ -17,12 +17,17 @@ import { icon, type IconName } from '../../../ui/kit/icon.ts';
 import { isPressed, labelButton, setPressed, toggleButton } from '../../../ui/kit/toggle-button.ts';
 import type { CreateWorker } from '../jobs/worker-job.ts';
 import { givenQuery, isHeld, tryHeldPattern } from './held-patterns.ts';
-import { RECOUNT_DELAY_MS } from './limits.ts';
-import { collectMatches, type Matches } from './matches.ts';
+import { MATCH_MARGIN_PX, RECOUNT_DELAY_MS } from './limits.ts';
+import { collectMatches, firstMatchFrom, type Matches } from './matches.ts';
 import './search.css';
 
 /** Asks an open panel for the row with the replacement. */
 export const openReplacement = StateEffect.define<null>();
+
+const WHAT_MATCHES = ['search', 'caseSensitive', 'regexp', 'wholeWord'] as const;
+
+/** Marks a selection that only follows what is typed into the panel. */
+const isFollowing = Annotation.define<true>();
 
 /** The editor's find and replace panel: it shows and drives the editor component's search state. */
 export class VornSearchPanel implements Panel {
@@ -37,6 +42,10 @@ export class VornSearchPanel implements Panel {
   #collecting: CooperativeTask | undefined;
   #trial: AbortController | undefined;
   #isSlow = false;
+  /** Where the person was when they began to type what they look for. */
+  #start: number;
+  /** The selection goes to the first match as soon as that is known. */
+  #isFollowed = false;
   #recount: ReturnType<typeof setTimeout> | undefined;
 
   readonly #searchInput = this.#field('search-input');
@@ -74,6 +83,7 @@ export class VornSearchPanel implements Panel {
     this.#view = view;
     this.#createTrialWorker = createTrialWorker;
     this.#query = givenQuery(view.state);
+    this.#start = view.state.selection.main.from;
     // By this name the editor component finds the field to focus.
     this.#searchInput.setAttribute('main-field', 'true');
     this.dom = element(
@@ -113,6 +123,9 @@ export class VornSearchPanel implements Panel {
       if (effect.is(setSearchQuery) && !effect.value.eq(this.#query)) this.setQuery(effect.value);
       if (effect.is(openReplacement)) this.showReplace(true);
     }
+    this.#start = update.changes.mapPos(this.#start);
+    if (update.selectionSet && !update.transactions.some((each) => each.annotation(isFollowing)))
+      this.#start = update.state.selection.main.from;
     if (update.docChanged) {
       clearTimeout(this.#recount);
       this.#recount = setTimeout(() => void this.collect(), RECOUNT_DELAY_MS);
@@ -182,6 +195,8 @@ export class VornSearchPanel implements Panel {
       literal: !isPressed(this.#regexpButton),
     });
     if (query.eq(this.#query)) return;
+    // Another replacement leads nowhere.
+    this.#isFollowed ||= WHAT_MATCHES.some((name) => query[name] !== this.#query[name]);
     this.#query = query;
     this.#view.dispatch({ effects: setSearchQuery.of(query) });
     this.#collectAnew();
@@ -216,9 +231,23 @@ export class VornSearchPanel implements Panel {
       task,
       () => task === this.#collecting,
     );
-    if (!matches) return;
+    if (!matches || task !== this.#collecting) return;
     this.#matches = matches;
+    this.#followQuery(matches);
     this.updateCount();
+  }
+
+  /** Shows the first match behind the place where the person was, or else the text's first. */
+  #followQuery(matches: Matches): void {
+    const match = this.#isFollowed && firstMatchFrom(this.#start, this.#query, this.#view.state, matches);
+    this.#isFollowed = false;
+    if (!match) return;
+    this.#view.dispatch({
+      selection: { anchor: match.from, head: match.to },
+      effects: EditorView.scrollIntoView(match.from, { yMargin: MATCH_MARGIN_PX }),
+      annotations: isFollowing.of(true),
+      userEvent: 'select.search',
+    });
   }
 
   /** Answers whether the matches can be collected now. */

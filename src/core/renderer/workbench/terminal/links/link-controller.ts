@@ -75,7 +75,7 @@ export class TerminalLinkController {
     if (!resolved || !this.#registration) return;
     reportOpen?.(candidate.parserId, resolved.kind);
     const line = resolved.line === undefined ? undefined : Math.max(0, resolved.line - 1);
-    if (resolved.kind === 'local-file') openFile?.(resolved.path, line);
+    if (resolved.kind === 'local-file') openFile?.(resolved.path, line, resolved.column && resolved.column - 1);
     else openRemoteFile?.(resolved, line);
   }
 }

@@ -167,8 +167,12 @@ export function createPluginMainServiceWireDispatcher(ports: WireDispatcherPorts
       const { operations: followups, ...limits } = row;
       const where = { ...limits, followups, service: binding.name, provider: binding.id, operation };
       const close = async (): Promise<void> => {
-        await ports.closeLocalHandle(provider, local);
-        await effect?.abandon();
+        try {
+          await ports.closeLocalHandle(provider, local);
+        } finally {
+          // The tunnel must not outlive the handle, whatever the provider makes of its end.
+          await effect?.abandon();
+        }
       };
       try {
         const consume = (): void => reservation.consumeHandle(row.kind);
@@ -308,8 +312,11 @@ export function createPluginMainServiceWireDispatcher(ports: WireDispatcherPorts
       await Promise.all(handles.map((ref) => attempt(() => registry.close(ref))));
       if (effect) await attempt(() => effect.abandon());
     }
-    await call.close();
-    await effect?.close();
+    try {
+      await call.close();
+    } finally {
+      await effect?.close();
+    }
   }
 
   const settleAll = async (deliveries: Iterable<Delivery>, isDelivered: boolean): Promise<void> => {

@@ -14,7 +14,7 @@ import { isNotFound } from '../../../../filesystem/file-errors.ts';
 import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
 import { boundedArchiveBytes, boundedArchiveText } from '../../../../platform/zip/bounded-files.ts';
 import type { ExtractedFiles } from '../../../../platform/zip/contract.ts';
-import { rootedAtMarker } from '../../../../platform/zip/publish-files.ts';
+import { rootedAtMarker } from '../../../../filesystem/durable/publish-files.ts';
 import { readArchiveFiles } from '../../../../platform/zip/read-archive.ts';
 import { PLUGIN_ARCHIVE_TEXTS } from '../../admission/cache/content/archive-texts.ts';
 import { validatePluginArtifactGraph } from '../../admission/cache/content/artifact-graph.ts';

@@ -7,8 +7,8 @@ import {
 
 /**
  * Holds one container's figures against its budget. Hard memory ends it at once. A soft excess that lasts sheds its
- * background work until it has been calm for as long. Hard processor time that lasts ends it, unless somebody asked
- * for that work.
+ * background work until it has been calm for as long. Hard processor time that lasts ends it. Processor time for which
+ * somebody asked is no excess, and a compute worker may take it for days.
  */
 export class PluginContainerJudge {
   shedding = false;
@@ -22,15 +22,15 @@ export class PluginContainerJudge {
     this.#budget = budget;
   }
 
-  judge(figures: PluginContainerFigures, hasCallInFlight: boolean, now: number): PluginContainerVerdict | null {
+  judge(figures: PluginContainerFigures, isAsked: boolean, now: number): PluginContainerVerdict | null {
     const { cpuSoftPercent, cpuHardPercent, memorySoftMiB, memoryHardMiB } = this.#budget;
-    const cpu = { signal: 'cpu', value: Math.round(figures.cpuPercent ?? 0) } as const;
+    const cpu = { signal: 'cpu', value: isAsked ? 0 : Math.round(figures.cpuPercent ?? 0) } as const;
     const memory = { signal: 'memory', value: Math.floor(figures.memoryMiB ?? 0) } as const;
     if (memory.value >= memoryHardMiB) {
       const message = `The plugin container uses ${memory.value} MiB of memory; its limit is ${memoryHardMiB} MiB`;
       return { ...memory, threshold: memoryHardMiB, code: CODES.memoryExceeded, message, fatal: true };
     }
-    if (this.#lasts('spinning', cpu.value >= cpuHardPercent && !hasCallInFlight, now)) {
+    if (this.#lasts('spinning', cpu.value >= cpuHardPercent, now)) {
       const message = `The plugin container kept using ${cpu.value}% of a processor with no call in flight`;
       return { ...cpu, threshold: cpuHardPercent, code: CODES.cpuExceeded, message, fatal: true };
     }

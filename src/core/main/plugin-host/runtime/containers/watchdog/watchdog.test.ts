@@ -38,7 +38,7 @@ function start() {
 test.each<[string, object, number, string[]]>([
   ['eats memory', { memoryMiB: 1024 }, 3, [CODES.memoryExceeded]],
   ['spins unasked', { cpu: 1 }, 13, [CODES.cpuExceeded]],
-  ['spins past its call', { cpu: 1, callMs: 30_000 }, 40, [CODES.shedding, CODES.cpuExceeded]],
+  ['spins past its call', { cpu: 1, callMs: 30_000 }, 40, [CODES.cpuExceeded]],
   ['hangs', { answers: false }, 31, [CODES.unresponsive, PLUGIN_LIVENESS_CODES.idleRecovery]],
   ['hangs in a call', { answers: false, callMs: 60_000 }, 60, [CODES.unresponsive, PLUGIN_LIVENESS_CODES.deadline]],
 ])('a container that %s is ended in time and no sooner', async (_name, behaviour, seconds, expected) => {

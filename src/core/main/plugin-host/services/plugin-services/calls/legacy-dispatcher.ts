@@ -221,8 +221,12 @@ export function createPluginMainLegacyDispatcher(ports: LegacyDispatcherPorts) {
         [member]: async () => {
           eventLifetime.active = false;
           given.forget(tokens);
-          await Reflect.apply(end, value, []);
-          await effect?.abandon();
+          try {
+            await Reflect.apply(end, value, []);
+          } finally {
+            // The tunnel must not outlive the handle, whatever the provider makes of its end.
+            await effect?.abandon();
+          }
         },
       };
       let travelling: Record<string, unknown>;

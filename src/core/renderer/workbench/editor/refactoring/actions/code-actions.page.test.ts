@@ -45,7 +45,7 @@ function setUp(offered: readonly unknown[], outcome: ReviewOutcome = 'applied', 
 }
 
 test('refactorings stand in groups; what was not asked for is left out, and what is off says why', async () => {
-  const { actions, seen } = setUp([
+  const { actions, editor, seen } = setUp([
     { title: 'Arrow', kind: 'refactor.rewrite.arrow', disabled: { reason: 'No function here' } },
     { title: 'Function', kind: 'refactor.extract.function' },
     { title: 'Fix', kind: 'quickfix' },
@@ -59,6 +59,9 @@ test('refactorings stand in groups; what was not asked for is left out, and what
   ]);
   await actions.show('tab', 'quickfix');
   expect((seen.menu as MenuSubmenu[]).map(({ label }) => label)).toEqual(['💡 Fix', '💡 Without a kind']);
+  editor.view.dispatch({ selection: { anchor: 0, head: 3 } });
+  await actions.show('tab', 'quickfix');
+  expect(seen.menu.slice(2)).toMatchObject([{ label: 'Extract' }, { label: 'Rewrite' }]);
 });
 
 test("a linter's fixes stand beside the others, and are carried out by the linter", async () => {

@@ -54,15 +54,21 @@ export class RefactorCodeActions extends CodeActionRequests {
     });
   }
 
-  /** Opens the menu of the actions at `offset` or the selection: at a point of the window, or else at the cursor. */
+  /**
+   * Opens the menu of the actions at `offset` or the selection: at a point of the window, or else at the cursor. Among the
+   * fixes stand the refactorings of what is selected, and those of a place where nothing is to fix.
+   */
   async show(tabId: string, kind: CodeActionMenuKind, offset?: number, at?: Point): Promise<void> {
     const view = this.#viewOf(tabId);
     if (!view) return;
     const isCurrent = this.#current(tabId, view);
-    const offers = await this.#offers(await this.place(tabId, offset), kind);
+    const place = await this.place(tabId, offset);
+    const offers = await this.#offers(place, kind);
+    const hasRefactorings = kind === 'quickfix' && (offers.length === 0 || !view.state.selection.main.empty);
+    const refactorings = hasRefactorings && isCurrent() ? await this.#offers(place, 'refactor') : [];
     if (!isCurrent()) return;
     const entryOf = ({ action, document, route }: Offer): MenuCommand => ({
-      label: `${kind === 'refactor' ? '◇' : '\u{1F4A1}'} ${action.title}`,
+      label: `${route === 'refactor' ? '◇' : '\u{1F4A1}'} ${action.title}`,
       disabled: Boolean(action.disabled),
       title: action.disabled?.reason,
       action: () => {
@@ -70,6 +76,7 @@ export class RefactorCodeActions extends CodeActionRequests {
       },
     });
     const entries: MenuEntry[] = kind === 'refactor' ? grouped(offers, entryOf) : offers.map(entryOf);
+    entries.push(...grouped(refactorings, entryOf));
     const ofAssistants = this.#aiEntries(tabId, view);
     if (ofAssistants.length > 0) entries.push({ label: t('ai.menu'), submenu: guarded(ofAssistants, isCurrent) });
     if (entries.length > 0) this.#openMenu(view, entries, at);

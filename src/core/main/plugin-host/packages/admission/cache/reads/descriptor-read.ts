@@ -6,7 +6,7 @@ import { READ_CHUNK_BYTES } from '../../../../../filesystem/reads/limits.ts';
 import { PluginPackageCacheError } from '../contract.ts';
 import { beforeReadIdentityDiagnostic, isPrivateFile, isSameIdentity } from './entries.ts';
 import { examineDescriptor, readInto } from './file-steps.ts';
-import { pause, type CacheReadProgram } from './program.ts';
+import { type CacheReadProgram } from './program.ts';
 
 export interface ExpectedFile {
   /** The state of its name, examined before it was opened. */
@@ -55,14 +55,4 @@ export function digestChanged(cached: boolean): PluginPackageCacheError {
   return new PluginPackageCacheError(
     cached ? 'aggregate cached package digest changed' : 'aggregate package digest changed',
   );
-}
-
-/** The SHA-256 of bytes in memory, in slices between which the event loop may turn. */
-export function* retainedBytesDigest(bytes: Uint8Array): CacheReadProgram<string> {
-  const hash = createHash('sha256');
-  for (let offset = 0; offset < bytes.length; offset += READ_CHUNK_BYTES) {
-    if (offset > 0) yield* pause();
-    hash.update(bytes.subarray(offset, offset + READ_CHUNK_BYTES));
-  }
-  return hash.digest('hex');
 }
