@@ -181,8 +181,7 @@ export class SessionController {
       assertCurrent();
       await this.#save(this.#folders(), FLUSH_ROUNDS);
       assertCurrent();
-      if (!this.#listSaves.isWhole)
-        throw new Error('document_retirement_unavailable: the session was not stored');
+      if (!this.#listSaves.isWhole) throw new Error('document_retirement_unavailable: the session was not stored');
     };
   }
 
