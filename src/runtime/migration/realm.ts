@@ -57,7 +57,7 @@ export function createMigrationRealm(ports: MigrationRealmPorts): (message: Plug
 
   async function read(path: string): Promise<string | null> {
     const texts: string[] = [];
-    for (let position: number | null = 0; position !== null; ) {
+    for (let position: number | null = 0; position !== null;) {
       const piece: MigrationPiece | null = await call('storage.read', path, position);
       if (!piece) return null;
       texts.push(piece.text);
@@ -123,7 +123,7 @@ export function createMigrationRealm(ports: MigrationRealmPorts): (message: Plug
 /** No piece ends inside a character. */
 function piecesOf(text: string): string[] {
   const pieces: string[] = [];
-  for (let start = 0; start === 0 || start < text.length; ) {
+  for (let start = 0; start === 0 || start < text.length;) {
     const end = start + PLUGIN_MIGRATION_LIMITS.pieceCharacters;
     const isCut = end < text.length && /[\ud800-\udbff]/.test(text[end - 1]!);
     pieces.push(text.slice(start, isCut ? end - 1 : end));

@@ -67,7 +67,9 @@ export function fitsMigrationCall(
 ): boolean {
   const texts = [...unanswered.values(), args].flat().filter((value) => typeof value === 'string');
   const characters = texts.reduce((sum, { length }) => sum + length, 0);
-  return unanswered.size === 0 || (unanswered.size < LIMITS.maxCallsInFlight && characters <= LIMITS.maxCharactersInFlight);
+  return (
+    unanswered.size === 0 || (unanswered.size < LIMITS.maxCallsInFlight && characters <= LIMITS.maxCharactersInFlight)
+  );
 }
 
 export type PluginMigrationHostMessage =
@@ -80,7 +82,12 @@ export type PluginMigrationHostMessage =
   | { readonly type: 'refusal'; readonly id: number; readonly reason: string };
 
 export type PluginMigrationMessage =
-  | { readonly type: 'op'; readonly id: number; readonly op: PluginMigrationOp; readonly args: readonly (string | number)[] }
+  | {
+      readonly type: 'op';
+      readonly id: number;
+      readonly op: PluginMigrationOp;
+      readonly args: readonly (string | number)[];
+    }
   | { readonly type: 'done'; readonly settings: PluginMigrationSettings | null }
   | { readonly type: 'failed' | 'unsupported' };
 

@@ -276,38 +276,42 @@ it('several processes keep the stages that a naive model keeps', async () => {
 it.each([
   ['its project', {}, 'of /shop'],
   ['the machine', { dataScope: 'machine' }, 'of the machine'],
-])('what is left is cleaned up with the credentials that the package keeps in %s', async (_place, manifest, password) => {
-  const first = open();
-  const transfer = first.reserve();
-  first.journal.recordReceipt(transfer, subject, receipt);
-  const { journal, pins: kept } = first.restart();
-  const calls: unknown[] = [];
-  const recovery = new PluginRemoteStagingRecovery({
-    staging: journal,
-    services: () => undefined,
-    subjectFor: () => subject,
-    manifestFor: () => manifest,
-    pins: kept,
-    host: {
-      run: (_launch, work) =>
-        work(async (operation, payload) => {
-          calls.push((payload as { config: unknown }).config);
-          return { outcome: operation === S3_PRIVATE_TRANSFER_CONTROLS.reconcileRecorded ? 'staged' : 'aborted' };
-        }),
-      close() {},
-    },
-    pluginForInstallation: () => 'store',
-    projectOf: () => '/another',
-    secretFor: (...secret) => packageSecret({ secrets, manifestFor: () => manifest, isHostOwned: () => false }, ...secret),
-  });
-  const secrets = {
-    storedBlob: (location: SecretLocation, key: string) =>
-      key === 'store:c' ? `of ${location.scope === 'project' ? location.folder : 'the machine'}` : undefined,
-    openBlob: (blob?: string) => blob ?? null,
-  };
-  expect(await recovery.retry(transfer, { destroyed: false } as Page)).toBe('aborted');
-  expect(calls).toEqual([
-    { region: 'north', password },
-    { region: 'north', password },
-  ]);
-});
+])(
+  'what is left is cleaned up with the credentials that the package keeps in %s',
+  async (_place, manifest, password) => {
+    const first = open();
+    const transfer = first.reserve();
+    first.journal.recordReceipt(transfer, subject, receipt);
+    const { journal, pins: kept } = first.restart();
+    const calls: unknown[] = [];
+    const recovery = new PluginRemoteStagingRecovery({
+      staging: journal,
+      services: () => undefined,
+      subjectFor: () => subject,
+      manifestFor: () => manifest,
+      pins: kept,
+      host: {
+        run: (_launch, work) =>
+          work(async (operation, payload) => {
+            calls.push((payload as { config: unknown }).config);
+            return { outcome: operation === S3_PRIVATE_TRANSFER_CONTROLS.reconcileRecorded ? 'staged' : 'aborted' };
+          }),
+        close() {},
+      },
+      pluginForInstallation: () => 'store',
+      projectOf: () => '/another',
+      secretFor: (...secret) =>
+        packageSecret({ secrets, manifestFor: () => manifest, isHostOwned: () => false }, ...secret),
+    });
+    const secrets = {
+      storedBlob: (location: SecretLocation, key: string) =>
+        key === 'store:c' ? `of ${location.scope === 'project' ? location.folder : 'the machine'}` : undefined,
+      openBlob: (blob?: string) => blob ?? null,
+    };
+    expect(await recovery.retry(transfer, { destroyed: false } as Page)).toBe('aborted');
+    expect(calls).toEqual([
+      { region: 'north', password },
+      { region: 'north', password },
+    ]);
+  },
+);

@@ -25,7 +25,12 @@ import {
 } from '../declarations/installed-source.ts';
 import { pluginDirectoryIds } from '../listing/discovery.ts';
 import { validateManifest } from '../manifests/package-manifest.ts';
-import { type CapturedArtifact, type CapturedPackage, PluginPackageRefusedError, type PreparationPriority } from '../records.ts';
+import {
+  type CapturedArtifact,
+  type CapturedPackage,
+  PluginPackageRefusedError,
+  type PreparationPriority,
+} from '../records.ts';
 import { concurrentFailuresOf, failuresOf, throwFailures } from './failures.ts';
 import { type HeldGenerationPorts, HeldGenerations } from './held-generations.ts';
 import { capturedLimits, type PublicationTask } from './publisher-messages.ts';
@@ -171,7 +176,13 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
       candidates: [{ id: path.basename(source), digest, source, artifacts: captured, reservation }],
     };
     await this.artifactReads.run(async (signal) => {
-      const [row] = await this.#publish(task, signal, () => {}, 'foreground', () => signal.throwIfAborted());
+      const [row] = await this.#publish(
+        task,
+        signal,
+        () => {},
+        'foreground',
+        () => signal.throwIfAborted(),
+      );
       if (row?.error) throw publicationFailure(row.error);
     });
     const lease = await this.generations.leaseCapturedAsync(digest, artifacts);
@@ -314,5 +325,7 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
 
 /** A thread answers a failure of the disk as its code. */
 function publicationFailure(error: string): Error {
-  return /^E[A-Z]+$/.test(error) ? Object.assign(new Error(error), { code: error }) : new PluginPackageCacheError(error);
+  return /^E[A-Z]+$/.test(error)
+    ? Object.assign(new Error(error), { code: error })
+    : new PluginPackageCacheError(error);
 }

@@ -60,7 +60,7 @@ async function learnFile(file: string): Promise<void> {
   if (!opened.isFile()) return;
   const hash = createHash('sha256');
   const buffer = Buffer.allocUnsafe(READ_CHUNK_BYTES);
-  for (let position = 0; position < opened.size; ) {
+  for (let position = 0; position < opened.size;) {
     const { bytesRead } = await handle.read(buffer, 0, buffer.length, position);
     if (bytesRead === 0) return;
     hash.update(buffer.subarray(0, bytesRead));

@@ -5,12 +5,7 @@ import type { BigIntStats } from 'node:fs';
 import { READ_CHUNK_BYTES } from '../../../../../filesystem/reads/limits.ts';
 import { knownHash, rememberHash } from '../content/known-hashes.ts';
 import { PluginPackageCacheError } from '../contract.ts';
-import {
-  beforeReadIdentityDiagnostic,
-  isPrivateFile,
-  isSameIdentity,
-  packageArtifactFingerprint,
-} from './entries.ts';
+import { beforeReadIdentityDiagnostic, isPrivateFile, isSameIdentity, packageArtifactFingerprint } from './entries.ts';
 import { examineDescriptor, readInto } from './file-steps.ts';
 import { pause, type CacheReadProgram } from './program.ts';
 

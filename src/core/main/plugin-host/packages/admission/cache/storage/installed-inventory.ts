@@ -6,7 +6,10 @@ import { readdirSync } from 'node:fs';
 import path from 'node:path';
 
 import { PLUGIN_MANIFEST_MAX_BYTES } from '#contracts/plugin-api/contracts/identity.ts';
-import { PLUGIN_MANIFEST_FILE, projectPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import {
+  PLUGIN_MANIFEST_FILE,
+  projectPluginArtifactKinds,
+} from '#contracts/plugin-api/packages/artifacts/references.ts';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
 import { noneIfMissing } from '../../../../../filesystem/file-errors.ts';
 import { validatePluginArtifactGraph } from '../content/artifact-graph.ts';
