@@ -55,7 +55,7 @@ __vorn_request() {
 
 # Such a trap is run for each subshell, and before a command nothing can hide that.
 __vorn_is_counted() {
-  [[ $(builtin trap -p CHLD) == *' SIGCHLD' ]]
+  [[ $(builtin trap -p CHLD) == *"' "?(SIG)CHLD ]]
 }
 
 # Succeeds when the hooks must be put back, or taken away.

@@ -26,8 +26,7 @@ async function enterAll(shell: 'bash' | 'zsh' | 'fish', settings: string, lines:
     type(`${line}\r`);
     await expect.poll(drawn, { interval: 10 }).toBe(index + 2);
   }
-  const isTelling = lines[0]?.endsWith('CHLD') !== true;
-  if (args.length === 0 && isTelling) await expect.poll(prompts).toBe(lines.length + 1);
+  if (args.length === 0 && !lines[0]?.endsWith('CHLD')) await expect.poll(prompts).toBe(lines.length + 1);
   // A terminal shows nothing for a NUL.
   const seen = shown().slice(0, shown().lastIndexOf(PROMPT)).replaceAll('\0', '').replaceAll(host.home, '~');
   return { seen, texts: commands().map(({ text }) => text) };
@@ -48,6 +47,7 @@ it.each([
   ['zsh', 'set -x', ['true', 'false']],
   ['zsh', 'hook() { echo "hook $?" }; precmd_functions+=(hook)', ['set -v', 'true', 'printf abc', 'set +v', 'true']],
   ['zsh', 'set -v', ['true']],
+  ['zsh', 'emulate sh', ['true', 'false']],
   ['fish', '', [...LINES, 'set fish_trace 1', 'true', 'set -e fish_trace', 'true']],
 ] as const)(
   '%s with %j shows what it shows elsewhere, and tells each line',
