@@ -53,7 +53,10 @@ export function createPluginResourceFamily(
           try {
             return pluginAssetTextPage(text, offset);
           } catch {
-            throw new PluginResourceError('plugin_asset_page_invalid', 'the text is too long, or ends before that page');
+            throw new PluginResourceError(
+              'plugin_asset_page_invalid',
+              'the text is too long, or ends before that page',
+            );
           }
         },
       }),

@@ -113,7 +113,9 @@ test("the pixels of a PNG come as they are stored, whatever colours the file's p
   const profile = Buffer.concat([Buffer.from([0, 0, 0, 4]), Buffer.from('cICP'), Buffer.from([12, 13, 0, 1])]);
   const sum = Buffer.alloc(4);
   sum.writeUInt32BE(crc32(profile.subarray(4)));
-  const { bytes } = sound(await run('image.render', Buffer.concat([file.subarray(0, 33), profile, sum, file.subarray(33)])));
+  const { bytes } = sound(
+    await run('image.render', Buffer.concat([file.subarray(0, 33), profile, sum, file.subarray(33)])),
+  );
   expect([...bytes]).toEqual([200, 100, 50, 255]);
 });
 
