@@ -121,7 +121,7 @@ export class FolderWatch {
     await before?.dispose();
     const isThere = await Promise.all(toldAsNew.map((each) => lstat(each).catch(() => null)));
     const gone = toldAsNew.filter((_each, index) => isThere[index] === null);
-    if (missed) this.#happened(followed, [...missed, ...gone.map((each) => ({ path: each, type: 'delete' as const }))]);
+    if (missed) this.#ports.happened([...missed, ...gone.map((each) => ({ path: each, type: 'delete' as const }))]);
   }
 
   #happened({ arrived }: FollowedFolder, events: readonly FileEvent[]): void {
