@@ -61,10 +61,7 @@ export class AgentSessionLedgerBridge {
   #last: ReadLedger | null = null;
 
   /** Without a source of images, commits are attributed to nobody. */
-  constructor(
-    ledgers: Ledgers,
-    images: CommitImageSource = async (_group, paths) => paths.map(() => null),
-  ) {
+  constructor(ledgers: Ledgers, images: CommitImageSource = async (_group, paths) => paths.map(() => null)) {
     this.#ledgers = ledgers;
     this.#images = images;
   }
