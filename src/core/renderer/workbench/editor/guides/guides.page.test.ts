@@ -48,7 +48,9 @@ test('letters move the brackets behind them, and what they mean for these is see
 test('thousands of brackets in a row are no thousands of elements', async () => {
   const view = await open(`${'['.repeat(3000)}${']'.repeat(3000)};\n[]`);
   await expect.poll(() => brackets(view), { timeout: 20_000 }).toBe('[1 ]1');
-  expect(view.contentDOM.querySelector('.tok-punctuation')!.textContent.length).toBeGreaterThan(1000);
+  await expect
+    .poll(() => view.contentDOM.querySelectorAll('.tok-punctuation').length, { timeout: 20_000 })
+    .toBeLessThan(9);
 });
 
 test('the end of a long text is coloured by what its beginning opens', { timeout: 60_000 }, async () => {
