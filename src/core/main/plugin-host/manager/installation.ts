@@ -139,7 +139,7 @@ export function createPluginInstallation(
     async preflightCache(candidate, id) {
       // An installed package whose code was never asked for gets its inventory row before the candidate does.
       if (isPresent(path.join(pluginsDir, id))) await manager.preparePackage(id);
-      return await preflightRuntimeCandidate(cache.generations, pluginsDir, () => cache.collect(), candidate);
+      return await preflightRuntimeCandidate(cache, pluginsDir, candidate);
     },
     holdRemoteStagingMutation: (id) => ports.holdRemoteStagingMutation(id),
     updateCandidate: pluginUpdateCandidate,

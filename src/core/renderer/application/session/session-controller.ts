@@ -2,11 +2,9 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { StartupFolder } from '#contracts/shared/channels/workspace.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import {
-  MAX_TABS,
   type SessionDraft,
   type SessionLayout,
   type SessionPanels,
-  type SessionSaveResult,
   type SessionSnapshot,
   type SessionTab,
   type TextsAlong,
@@ -15,6 +13,7 @@ import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import { DraftSaves } from './draft-saves.ts';
 import { FLUSH_ROUNDS, SESSION_RETRY_DELAY_MS, SESSION_SAVE_DELAY_MS } from './limits.ts';
+import { ListSaves } from './list-saves.ts';
 import { ProjectMove } from './project-move.ts';
 import { runRestoreTargets, type RestoreContext } from './restore-targets.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
@@ -93,12 +92,7 @@ export class SessionController {
   /** The last restore, when the window had no plugins to give their part of it to. */
   #owedToPlugins: RestoreContext | undefined;
   readonly #draftSaves: DraftSaves;
-  /** The list of what is open could not be stored, as the person knows. */
-  #isListFailing = false;
-  /** The person knows that there are more tabs than a session keeps. */
-  #isDroppingTold = false;
-  /** Why the host did not take the plugins' lists at the last save. */
-  #pluginRefusal: string | undefined;
+  readonly #listSaves: ListSaves;
   /** Counts the restores: a later one ends what is left of an earlier. */
   #restores = 0;
   /** Something changed while nothing could be saved. */
@@ -110,6 +104,7 @@ export class SessionController {
     this.#ports = ports;
     this.#owners = new SessionOwners(ports.sessionOwners ?? {});
     this.#draftSaves = new DraftSaves(ports);
+    this.#listSaves = new ListSaves(ports);
   }
 
   /** The first folder of the project that the session is saved with. */
@@ -186,8 +181,7 @@ export class SessionController {
       assertCurrent();
       await this.#save(this.#folders(), FLUSH_ROUNDS);
       assertCurrent();
-      if (this.#isListFailing || this.#pluginRefusal !== undefined)
-        throw new Error('document_retirement_unavailable: the session was not stored');
+      if (!this.#listSaves.isWhole) throw new Error('document_retirement_unavailable: the session was not stored');
     };
   }
 
@@ -218,16 +212,23 @@ export class SessionController {
   }
 
   /**
-   * Lets the window move to other folders. Until `adopt` has replaced them, the open tabs belong to the project that the
-   * window leaves, and are stored with it.
+   * Lets the window move to other folders once it may leave. Until `adopt` has replaced them, the tabs that are open now
+   * belong to the project that the window leaves, and all are stored with it. Answers whether it has moved.
    */
-  async whileLeaving<Result>(outgoing: readonly string[], move: () => Promise<Result>): Promise<Result> {
-    this.#leaving = new ProjectMove(outgoing, this.#ports);
+  async whileLeaving(
+    outgoing: readonly string[],
+    mayLeave: () => Promise<boolean>,
+    move: () => Promise<void>,
+  ): Promise<boolean> {
+    const leaving = new ProjectMove(outgoing, this.#ports);
+    if (!(await mayLeave())) return false;
+    this.#leaving = leaving;
     try {
-      return await move();
+      await move();
     } finally {
       this.#leaving = undefined;
     }
+    return true;
   }
 
   /** Puts the tabs of the window's new project in place of those of the one it leaves. */
@@ -379,33 +380,9 @@ export class SessionController {
     }
     const failed = this.#draftSaves.failedTitles(folder);
     const snapshot = this.snapshot(folders);
-    const lost = await this.#storeList(snapshot);
-    if (this.#draftSaves.hasFailures || this.#isListFailing) this.#tryAgainLater();
+    const lost = await this.#listSaves.store(snapshot, this.#draftSaves.hasFailures);
+    if (this.#draftSaves.hasFailures || this.#listSaves.isFailing) this.#tryAgainLater();
     return [...new Set([...failed, ...lost])];
-  }
-
-  /** Stores what is open, and answers the titles of documents that the next start would not find. */
-  async #storeList(snapshot: SessionSnapshot): Promise<readonly string[]> {
-    const { host, notify } = this.#ports;
-    try {
-      const { lostDrafts, droppedTabs, pluginRefusal }: SessionSaveResult = isNothing(snapshot)
-        ? await host.clearSession(null).then(() => ({ lostDrafts: [], droppedTabs: 0 }))
-        : await host.saveSession(snapshot);
-      this.#isListFailing = false;
-      if (droppedTabs > 0 && !this.#isDroppingTold) notify(t('session.tabsDropped', { limit: MAX_TABS }));
-      this.#isDroppingTold = droppedTabs > 0;
-      if (pluginRefusal !== undefined && pluginRefusal !== this.#pluginRefusal)
-        notify(t('session.pluginTextsNotSaved', { error: pluginRefusal }), true);
-      this.#pluginRefusal = pluginRefusal;
-      const hasPluginTexts = !!snapshot.pluginDocuments?.length || !!snapshot.pluginDocumentRetained?.length;
-      return pluginRefusal !== undefined && hasPluginTexts ? [...lostDrafts, t('session.pluginTexts')] : lostDrafts;
-    } catch (error) {
-      // A text that is not stored either was told of already.
-      if (!this.#isListFailing && !this.#draftSaves.hasFailures)
-        notify(t('session.notSaved', { error: failureText(error) }), true);
-      this.#isListFailing = true;
-      return this.unsavedDocuments().map(({ title }) => title);
-    }
   }
 
   /** The disk may have room again although nobody types. */
@@ -430,11 +407,6 @@ export class SessionController {
     this.#changed = false;
     this.schedule();
   }
-}
-
-/** An owner's empty list is something: it takes the place of the stored one. */
-function isNothing({ folders, tabs, breakpoints, pluginViews, pluginDocuments }: SessionSnapshot): boolean {
-  return folders.length === 0 && tabs.length === 0 && !breakpoints && !pluginViews && !pluginDocuments;
 }
 
 function withoutFolder({ id, baseRevision, encoding, eol, afterCursor }: SessionDraft): SessionDraft {

@@ -272,7 +272,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     onListenerError: (error) => window.reportBackgroundError('workspace listener', error),
     editsWritten: async () => window.editsWritten?.(),
     flushSession: (folders) => session.flush(folders),
-    whileLeaving: (outgoing, move) => session.whileLeaving(outgoing, move),
+    whileLeaving: (...leaving) => session.whileLeaving(...leaving),
     confirmNotKept: (names) => askAboutLeavingUnsaved(window.choose, names),
     suspendExtensions: async () => plugins?.suspend(),
     reloadConfiguration: window.reloadConfiguration,

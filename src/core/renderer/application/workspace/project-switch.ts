@@ -11,8 +11,12 @@ export interface ProjectSwitchPorts {
   readonly flushSession: (folders: readonly string[]) => Promise<readonly string[]>;
   /** Tells whose unsaved text would be lost; true when the person leaves the project all the same. */
   readonly confirmNotKept: (names: readonly string[]) => Promise<boolean>;
-  /** Until the move is over, open tabs are stored with the folders that the window leaves. */
-  readonly whileLeaving: <Result>(outgoing: readonly string[], move: () => Promise<Result>) => Promise<Result>;
+  /** Until the move is over, open tabs are stored with the folders that the window leaves. Answers whether it may. */
+  readonly whileLeaving: (
+    outgoing: readonly string[],
+    mayLeave: () => Promise<boolean>,
+    move: () => Promise<void>,
+  ) => Promise<boolean>;
   readonly suspendExtensions: () => Promise<void>;
   readonly reloadConfiguration: () => Promise<void>;
   /** Puts the tabs of the new project in place of those of the old one. */
@@ -52,13 +56,14 @@ export class ProjectSwitch {
   async #run(intent: RootsIntent): Promise<boolean> {
     const { confirmNotKept, editsWritten, flushSession, scheduleSession, whileLeaving } = this.#ports;
     const outgoing = this.#roots.current.folders;
-    const hasMoved = await whileLeaving(outgoing, async () => {
+    const mayLeave = async (): Promise<boolean> => {
       await editsWritten();
       const notKept = await flushSession(outgoing);
-      if (notKept.length > 0 && !(await confirmNotKept(notKept))) return false;
+      return notKept.length === 0 || confirmNotKept(notKept);
+    };
+    const hasMoved = await whileLeaving(outgoing, mayLeave, async () => {
       const change = await this.#roots.apply(intent);
       if (change.primaryChanged) await this.#adopt(change);
-      return true;
     });
     if (hasMoved) scheduleSession();
     return hasMoved;

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
@@ -203,4 +203,25 @@ test('a session may look at a copy of its own, also once it is taken up again; o
   expect(statSync(path.join(last, 'a.txt')).mode & 0o222).toBe(0);
   expect(await look('task-6')).toBe(last);
   expect(await look('task-0')).not.toBe(copies[0]);
+});
+
+test('what is taken out of a copy after it was looked at is not delivered, and stands in the way no more', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  await streams.begin('first');
+  await streams.create('stream', 'first');
+  const copy = await streams.enter('stream', 'first');
+  const turn = await streams.turn(() => {
+    writeFileSync(path.join(copy, 'a.txt'), 'two\n');
+    writeFileSync(path.join(copy, 'b.txt'), 'new\n');
+    symlinkSync('a.txt', path.join(copy, 'link'));
+  }, 'first');
+  const look = () => streams.call<Reviewed>('workstreamReview', streams.at('stream'));
+  await expect(look()).rejects.toThrow('workspace_change_unsupported');
+  await streams.reject(turn!, 'link', 'file:link');
+  expect((await look()).review.files).toBe(2);
+  await streams.reject(turn!, 'a.txt', turn!.files[0]!.hunks[0]!.id);
+  const { leaseRevision, digest } = (await look()).review;
+  const delivery = { review: { leaseRevision, digest, key: 'once' }, target: { kind: 'working-copy' } };
+  await streams.call('workstreamDeliver', { ...streams.at('stream'), ...delivery });
+  expect(streams.tree()).toEqual({ 'a.txt': 'one\n', 'b.txt': 'new\n' });
 });

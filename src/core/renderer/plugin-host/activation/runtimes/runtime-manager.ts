@@ -25,6 +25,8 @@ export interface PluginRuntimeManagerOptions extends PluginWorkerFactoryPorts {
   readonly failures: PluginFailures;
   /** Whether a start of the plugin that came too late may be tried again. */
   mayTryAgain(pluginId: string): boolean;
+  /** Somebody stops the plugin, whether it runs or not. */
+  stopped(pluginId: string): void;
   /** A generation has ended by itself. `needsListing`: only a new listing gives the plugin a principal again. */
   endedByItself(pluginId: string, needsListing: boolean): void;
   /** The host has ended a generation, and a new listing says whether there is a next one. */
@@ -159,6 +161,7 @@ export class PluginRuntimeManager {
   }
 
   deactivate(pluginId: string): Promise<void> {
+    this.#options.stopped(pluginId);
     return this.#workerLifecycle.deactivate(pluginId);
   }
 

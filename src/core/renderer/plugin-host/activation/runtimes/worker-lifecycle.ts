@@ -19,6 +19,8 @@ export interface PluginWorker extends PluginWorkerRecord {
   readonly parts: PluginWorkerParts[];
   /** Its one end, from the moment that begins. */
   ending?: Promise<void>;
+  /** Whoever asks it to stop has the last word, also while it ends by itself. */
+  endCause?: WorkerEnd;
 }
 
 /**
@@ -88,12 +90,13 @@ export class PluginWorkerLifecycle {
   }
 
   end(worker: PluginWorker, cause: WorkerEnd): Promise<void> {
+    if (cause === 'asked' || !worker.ending) worker.endCause = cause;
     // In a later turn, so that whatever the steps set off finds the worker ending.
-    worker.ending ??= Promise.resolve().then(() => this.#end(worker, cause));
+    worker.ending ??= Promise.resolve().then(() => this.#end(worker));
     return worker.ending;
   }
 
-  async #end(worker: PluginWorker, cause: WorkerEnd): Promise<void> {
+  async #end(worker: PluginWorker): Promise<void> {
     const ports = this.#ports;
     const steps = [
       ...worker.parts.map((parts) => () => parts.stopping?.()),
@@ -113,6 +116,6 @@ export class PluginWorkerLifecycle {
       }
     }
     if (ports.workers.get(worker.id) === worker) ports.workers.delete(worker.id);
-    ports.ended(worker, cause);
+    ports.ended(worker, worker.endCause ?? 'asked');
   }
 }
