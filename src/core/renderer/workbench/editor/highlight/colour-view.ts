@@ -46,7 +46,9 @@ function colour(view: EditorView, tree: Tree): DecorationSet {
   const builder = new RangeSetBuilder<Decoration>();
   // Neighbours of one colour are one element: a thousand brackets in a row would take longer to lay out than a key may.
   let run = { from: 0, to: 0, classes: '' };
-  const endRun = (): void => void (run.to > run.from && builder.add(run.from, run.to, markOf(run.classes)));
+  const endRun = (): void => {
+    if (run.to > run.from) builder.add(run.from, run.to, markOf(run.classes));
+  };
   const put = (from: number, to: number, classes: string): void => {
     if (from === run.to && classes === run.classes) run.to = to;
     else {
