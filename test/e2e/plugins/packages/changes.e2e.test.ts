@@ -372,7 +372,9 @@ test(
 /** Returns when the package is picked. `outcome` is the version that was installed, or the failure. */
 async function pick(application: Application, picked: string): Promise<{ outcome: Promise<string> }> {
   const call = picked.endsWith('.zip') ? 'pluginsInstallZip' : 'pluginsInstallFolder';
-  const outcome = application.page.evaluate<string>(`vorn.${call}().then((entry) => entry?.manifest.version ?? 'declined')`);
+  const outcome = application.page.evaluate<string>(
+    `vorn.${call}().then((entry) => entry?.manifest.version ?? 'declined')`,
+  );
   const settled = outcome.catch(String);
   await application.choose(picked);
   return { outcome: settled };
