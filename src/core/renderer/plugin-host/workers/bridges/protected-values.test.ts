@@ -74,6 +74,24 @@ describe('projected output', () => {
     );
   });
 
+  test('what a tool lists again and again takes the place of its oldest answers', () => {
+    const { registry } = createTestGeneration();
+    const { projection, ...carrier } = resultOf([{ entity: 0 }, { leaf: 0, sensitive: 'env' }]);
+    if (!projection?.ok) throw new Error('no projection');
+    const { bytesPerGeneration, textBytes } = PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText;
+    const sets = [{ name: 'env', class: 'environment-value', values: ['x'.repeat(textBytes)] }] as const;
+    const entities = Array.from({ length: 100 }, () => projection.entities[0]!);
+    for (let refresh = 0; refresh < (2 * bytesPerGeneration) / textBytes; refresh += 1) {
+      const output = reserveNativeOutput(registry, 'notes', 'inspect', 'view', views, catalogue);
+      const result = { ...carrier, projection: { ...projection, sets, entities } };
+      const answer = JSON.parse(JSON.stringify(publishSignedNativeOutput(registry, output, views, result)));
+      const [entity, leaf] = answer.projection.dto;
+      expect(registry.resolve('NativeEntityRef', entity).payload).toMatchObject({ projector });
+      expect(registry.resolve('SensitiveTextRef', leaf.sensitive).scope).toBe('view');
+    }
+    expect(registry.count('SensitiveTextRef')).toBe(bytesPerGeneration / textBytes);
+  });
+
   test.each([
     [{ entity: 1 }, views, 'projection_reply_invalid'],
     [{}, { ownsLiveView: () => false }, 'sensitive_text_view_required'],
