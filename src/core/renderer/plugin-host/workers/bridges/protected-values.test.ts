@@ -170,17 +170,15 @@ describe('sidecars', () => {
     expect([registry.resolve('SensitiveTextRef', ref).payload, rest]).toEqual([{ values: ['hunter2'] }, ['public']]);
   });
 
-  test('the texts that are held have room for so many, until their view closes', async () => {
+  test('the texts that are held have room for so many, and the newest take that of the oldest', async () => {
     const text = 'x'.repeat(PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText.textBytes);
     const { call, registry } = setUp(() => JSON.stringify({ ok: true, value: { keys: [text] } }));
-    const fill = async (): Promise<void> => {
-      for (;;) await call('read', { outputView: 'view' });
-    };
-    const { bytesPerGeneration } = PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText;
-    for (const _round of [1, 2]) {
-      await expect(fill()).rejects.toThrow('ref_capacity_exhausted');
-      expect(registry.closeRetentionScope('view', 'view')).toBe(bytesPerGeneration / text.length);
-    }
+    const room = PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText.bytesPerGeneration / text.length;
+    let body = '';
+    for (let read = 0; read < 2 * room; read += 1) ({ body } = await call('read', { outputView: 'view' }));
+    const [ref] = JSON.parse(body).value.keys;
+    expect(registry.resolve('SensitiveTextRef', ref).payload).toEqual({ values: [text] });
+    expect(registry.closeRetentionScope('view', 'view')).toBe(room);
   });
 
   test.each(['hunter2', '{"keys":["hunter2"]}', '{"value":{"keys":[["hunter2"]]}}'])(
