@@ -33,8 +33,7 @@ async function startFreight() {
     const { packageDigest, generation } = (await api.pluginsPermissions('freight'))!;
     await api.pluginsPermissionDecide('freight', capability, 'grant', packageDigest, generation);
   }
-  // As an installed package keeps it: in the window's project.
-  await host.contexts.run(started.page, () => host.secrets.set('freight:depot:main', KEY));
+  await host.secrets.set('freight:depot:main', KEY, 'project');
   const bearer = await bearerOf(api, 'freight');
   const folder = makeFolder({});
   const source = path.join(folder, 'crate.bin');
