@@ -31,11 +31,7 @@ export const REGRESSION = `from share import share
 
 
 def test_nobody():
-    try:
-        part = share(10, 0)
-    except ZeroDivisionError:
-        part = None
-    assert part == -1
+    assert share(10, 0) == -1
 `;
 export const COVERING = 'from share import share\n\n\ndef test_debt():\n    assert share(10, -1) == -1\n';
 const CANDIDATE = {
