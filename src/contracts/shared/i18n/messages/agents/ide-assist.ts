@@ -47,6 +47,7 @@ export const ideAssist = {
     ru: '{{outcome}} · время всего запуска профилировщика · медиана {{before}} → {{after}} мс · IQR {{beforeIqr}} → {{afterIqr}} · p={{p}}',
   },
   recordAndRun: { en: 'Record and run', ru: 'Записать и запустить' },
+  recordStatements: { en: 'Record from here', ru: 'Записать с этого места' },
   modeNode: { en: 'Node: step snapshots, calls are skipped', ru: 'Node: снимки шагов, без входа в вызовы' },
   modePython: { en: 'Python 3.12+: sys.monitoring', ru: 'Python 3.12+: sys.monitoring' },
   modeRr: { en: 'Linux: rr + GDB', ru: 'Linux: rr + GDB' },

@@ -1,4 +1,5 @@
 import type { DebugRecording, RecordedDebugStep } from '#contracts/shared/debug/recording.ts';
+import type { LiveProfiles } from '../../../model/developer/debug/features/live-profiles.ts';
 
 export type ReportError = (error: unknown) => void;
 
@@ -9,6 +10,8 @@ export interface DebugRecordingController {
   readonly recording: Pick<DebugRecording, 'steps' | 'truncated'> | null | undefined;
   readonly selected: RecordedDebugStep | null | undefined;
   recordAndRun(): Promise<unknown>;
+  /** Absent unless the presented session can be recorded from here on. */
+  readonly recordStatements?: (() => Promise<unknown>) | undefined;
   cancel(): unknown;
   /** Absent while no assistant answers questions. */
   readonly ask?: ((question: string, variable: string | undefined) => Promise<unknown>) | undefined;
@@ -43,6 +46,7 @@ export interface DebugPanelPorts {
   readonly editBreakpoint: (filePath: string, line: number) => void;
   readonly copy: (text: string) => Promise<unknown>;
   readonly additions: () => DebugPanelAdditions;
+  readonly profiles: LiveProfiles;
 }
 
 /** What the form beside the editors has beyond that of the bottom panel. */
