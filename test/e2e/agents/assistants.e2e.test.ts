@@ -205,9 +205,8 @@ test('an agent explains and fixes a problem, and proposes how the project is run
   await expect.poll(() => isOffered().catch(() => false), PATIENT).toBe(true);
   expect(await page.getByRole('menuitem', { name: 'Why is this code so?' }).count()).toBe(1);
   await fix.click();
-  await page.getByText('This change is not verified: problems, build and tests could not all').first().waitFor(PATIENT);
-  await page.getByRole('button', { name: 'Apply without verification' }).click(PATIENT);
-  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  // The build and Vitest had the project's packages.
+  await page.getByRole('button', { name: 'Apply', exact: true }).click(PATIENT);
   await editing.open('a.js');
   await editing.text.getByText('export let a').waitFor(PATIENT);
   await editing.text.focus();

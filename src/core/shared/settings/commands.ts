@@ -111,6 +111,8 @@ const COMMANDS = {
   'run-tests-in-file': ['debug', ''],
   'run-test-at-cursor': ['debug', ''],
   'debug-test-at-cursor': ['debug', ''],
+  'repeat-failed-test': ['debug', ''],
+  'debug-investigate-here': ['debug', ''],
   'import-coverage': ['debug', ''],
   'profile-current-file': ['debug', ''],
   'profile-stop': ['debug', ''],

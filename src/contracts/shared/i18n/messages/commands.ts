@@ -45,6 +45,11 @@ export const commands = {
       en: 'Needs a program that is debugged with Node.js',
       ru: 'Нужна программа, которая отлаживается в Node.js',
     },
+    failedTest: {
+      en: 'Needs a failed test of Vitest or Go',
+      ru: 'Нужен упавший тест Vitest или Go',
+    },
+    investigation: { en: 'No agent is looking for a cause', ru: 'Агент сейчас не ищет причину' },
     profiling: { en: 'No profile is being recorded', ru: 'Профиль сейчас не записывается' },
     profile: { en: 'No profile was recorded yet', ru: 'Профиль ещё не записан' },
   },
@@ -155,6 +160,14 @@ export const commands = {
   'run-tests-in-file': { en: 'Run tests in file', ru: 'Запустить тесты в файле' },
   'run-test-at-cursor': { en: 'Run test at cursor', ru: 'Запустить тест под курсором' },
   'debug-test-at-cursor': { en: 'Debug test at cursor', ru: 'Отладить тест под курсором' },
+  'repeat-failed-test': {
+    en: 'Repeat a failed test in another order…',
+    ru: 'Повторить упавший тест в другом порядке…',
+  },
+  'debug-investigate-here': {
+    en: 'Investigate from the cursor',
+    ru: 'Исследовать с места курсора',
+  },
   'import-coverage': { en: 'Import coverage report…', ru: 'Импортировать отчёт о покрытии…' },
   'profile-current-file': { en: 'Profile current file', ru: 'Профилировать текущий файл' },
   'profile-stop': { en: 'Stop profiling', ru: 'Остановить профилирование' },

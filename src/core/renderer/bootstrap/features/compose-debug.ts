@@ -125,6 +125,13 @@ export function composeDebug(
       'debug-profile-heap': profiling((profiles) => profiles.start('heap')),
       'debug-profile-finish': profiling((profiles) => profiles.finish()),
       'debug-record-statements': () => runBackground('record', async () => additions.recording?.recordStatements?.()),
+      'debug-investigate-here': () =>
+        hub.withActiveCodeTab((tabId, offset) => {
+          const target = hub.context.resolve(tabId);
+          const line = target?.handle.view.state.doc.lineAt(offset).number;
+          if (target && line)
+            runBackground('debug', async () => additions.assistant?.investigateAt?.(target.filePath, line));
+        }),
       'debug-toggle-breakpoint': () => hub.toggleBreakpointAtCursor(),
       'create-launch-file': () => runBackground('launch file', async () => (await workbench.load()).createLaunchFile()),
       'toggle-debug-panel': () => docks.panels.sideViewOf('run-and-debug').toggle(),
@@ -140,6 +147,7 @@ export function composeDebug(
       'debug-profile-heap': canProfile,
       'debug-profile-finish': () => workbench.current?.profiles.canFinish === true,
       'debug-record-statements': () => additions.recording?.recordStatements !== undefined,
+      'debug-investigate-here': () => additions.assistant?.investigateAt !== undefined,
       'create-launch-file': () => tabs.workspace.primary !== null,
     },
     sideViews: [

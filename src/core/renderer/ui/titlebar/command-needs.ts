@@ -32,6 +32,8 @@ const NEEDS: { readonly [Action in MenuAction]?: MessageKey } = {
   'debug-profile-heap': 'commands.needs.node',
   'debug-profile-finish': 'commands.needs.profiling',
   'debug-record-statements': 'commands.needs.node',
+  'debug-investigate-here': 'commands.needs.investigation',
+  'repeat-failed-test': 'commands.needs.failedTest',
   'run-tests-in-file': 'commands.needs.projectFile',
   'run-test-at-cursor': 'commands.needs.projectFile',
   'debug-test-at-cursor': 'commands.needs.projectFile',

@@ -46,6 +46,7 @@ export const ideAssist = {
     en: '{{outcome}} · full profiler run time · median {{before}} → {{after}} ms · IQR {{beforeIqr}} → {{afterIqr}} · p={{p}}',
     ru: '{{outcome}} · время всего запуска профилировщика · медиана {{before}} → {{after}} мс · IQR {{beforeIqr}} → {{afterIqr}} · p={{p}}',
   },
+  investigateHere: { en: 'Restart and stop here', ru: 'Перезапустить и остановить здесь' },
   recordAndRun: { en: 'Record and run', ru: 'Записать и запустить' },
   recordStatements: { en: 'Record from here', ru: 'Записать с этого места' },
   modeNode: { en: 'Node: step snapshots, calls are skipped', ru: 'Node: снимки шагов, без входа в вызовы' },

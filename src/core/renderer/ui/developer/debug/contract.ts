@@ -29,6 +29,8 @@ export interface DebugAssistantContext {
 export interface DebugAssistantView {
   /** Fills the emptied end of the call stack's section, at every paint. `action` makes its buttons. */
   render(host: HTMLElement, context: DebugAssistantContext): void;
+  /** Starts the program again, to stop at a line for the investigation. Absent while there is none. */
+  readonly investigateAt?: ((filePath: string, line: number) => Promise<unknown>) | undefined;
 }
 
 /** What assistants add to the panels. Without them nothing of it is drawn. */
