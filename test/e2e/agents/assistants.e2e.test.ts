@@ -186,6 +186,8 @@ test('an agent explains and fixes a problem, and proposes how the project is run
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.js');
+  await openToolchains(application, /Node/);
+  await chooseToolchain(application);
   await page.getByTitle('1 error').click(PATIENT);
   const problem = page.locator('.problems-entry', { hasText: 'Unexpected var' });
   // The row shows its actions to whoever points at it.
