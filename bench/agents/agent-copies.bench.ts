@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { AgentWorkspaceSharedCapacity } from '#core/main/agents/containment/capacity/shared-capacity.ts';
 import { snapshotCaptureFor } from '#core/main/agents/containment/snapshot/capture.ts';
-import { createSnapshotGit } from '#core/main/agents/containment/snapshot/snapshot-git.ts';
+import { createSnapshotGit } from '#core/main/platform/process/tools/snapshot-git.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { type Bench, percentile } from '../support/harness.ts';
 

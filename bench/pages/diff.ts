@@ -10,7 +10,7 @@ const rightText = changedLines(lines).join('\n');
 
 const { compute } = new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' }));
 const pane = new DiffPane(
-  { leftText: '', rightText: '', leftTitle: 'before', rightTitle: 'after', fontFamily: 'monospace', fontSize: 13 },
+  { leftText: '', rightText: '', titles: ['before', 'after'], fontFamily: 'monospace', fontSize: 13 },
   compute,
 );
 const editor = editorWith(lines);

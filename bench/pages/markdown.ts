@@ -26,7 +26,7 @@ function openPreview(): MarkdownPreviewPane {
     filePath: undefined,
     scrollSync: true,
     render: renderMarkdownDocument,
-    scrollSource: () => undefined,
+    sourceView: () => undefined,
   });
   pane.element.style.flex = '1';
   side.append(pane.element);

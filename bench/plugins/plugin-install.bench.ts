@@ -3,11 +3,13 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { pluginPackageInventoryFromArtifactHashes } from '#core/main/plugin-host/packages/admission/cache/content/digest.ts';
 import { pluginPackageDigestFromDirectory } from '#core/main/plugin-host/packages/admission/cache/content/directory-inventory.ts';
 import { PluginPackageGenerationCache } from '#core/main/plugin-host/packages/admission/cache/generation-cache.ts';
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { rootsIn } from '#core/main/plugin-host/packages/admission/cache/testing/packages.ts';
 import { validateManifest } from '#core/main/plugin-host/packages/admission/manifests/package-manifest.ts';
+import type { PluginPackageRuntimeCache } from '#core/main/plugin-host/packages/admission/runtime/runtime-cache.ts';
 import { PluginInstallCoordinator } from '#core/main/plugin-host/packages/installation/coordinator.ts';
 import { PluginPackageInstaller } from '#core/main/plugin-host/packages/installation/installer.ts';
 import { preflightRuntimeCandidate } from '#core/main/plugin-host/packages/installation/sources/cache-mutations.ts';
@@ -21,6 +23,16 @@ async function installInto(userDataDir: string, archive: string): Promise<void> 
   mkdirSync(userDataDir);
   const { cacheRoot, pluginsRoot: pluginsDir } = rootsIn(userDataDir);
   const generations = new PluginPackageGenerationCache(() => cacheRoot);
+  // Here without the thread that publishes.
+  const cache = {
+    generations,
+    collect() {},
+    async publishStaged(...[source, captured, reservation]: Parameters<PluginPackageRuntimeCache['publishStaged']>) {
+      const { digest, artifacts } = pluginPackageInventoryFromArtifactHashes(captured);
+      generations.prepare(source, digest, artifacts, { verifyTypedGraph: true }, reservation, true);
+      return generations.lease(digest);
+    },
+  };
   const report = console.error;
   const hashInstalled = (): string => pluginPackageDigestFromDirectory(path.join(pluginsDir, 'large'));
   await new PluginPackageInstaller({
@@ -30,7 +42,7 @@ async function installInto(userDataDir: string, archive: string): Promise<void> 
     validateManifest,
     isBuiltin: () => false,
     updateCandidate: pluginUpdateCandidate,
-    preflightCache: (candidate) => preflightRuntimeCandidate(generations, pluginsDir, () => {}, candidate),
+    preflightCache: (candidate) => preflightRuntimeCandidate(cache, pluginsDir, candidate),
     async reviewPermissions(_manifest, staging) {
       pluginPackageDigestFromDirectory(staging);
       return { validate: hashInstalled, commit() {} };

@@ -9,9 +9,10 @@ __vorn_login=${VORN_BASH_LOGIN-}
 # stands in there is told to no one: not even to the file that the person gets their trace in.
 __vorn_unseen='{BASH_XTRACEFD}>/dev/null >/dev/null 2>&1'
 __vorn_command_hook="\$({ __vorn_tell command \"\$?\"; } $__vorn_unseen)"
-# The subshell hands the command's status on to the person's hooks; behind "&&" it is away from "set -e".
-__vorn_first_hook="({ __vorn_tell finish \"\$?\"; } $__vorn_unseen) && for __vorn_ in; do :; done"
-__vorn_last_hook="for __vorn_ in \$({ __vorn_prompt \"\$?\"; } $__vorn_unseen && builtin echo 1); do __vorn_keep_hooks; done >/dev/null 2>&1"
+# The subshell hands the command's status on to the person's hooks; behind "&&" it is away from "set -e". A CHLD trap
+# speaks within the group, where nobody hears it. "set -v" prints both, which the host takes out of the output again.
+__vorn_first_hook="{ ({ __vorn_tell finish \"\$?\"; } $__vorn_unseen) && for __vorn_ in; do :; done; } >/dev/null 2>&1"
+__vorn_last_hook="{ for __vorn_ in \$({ __vorn_prompt \"\$?\"; } $__vorn_unseen && builtin echo 1); do __vorn_keep_hooks; done; } >/dev/null 2>&1"
 
 __vorn_connect() {
   local endpoint=${VORN_CONTROL_ENDPOINT-} capability=${VORN_CONTROL_CAPABILITY-} directory=${VORN_CONTROL_POSIX-}
@@ -52,8 +53,17 @@ __vorn_request() {
   builtin printf '\0E\0'
 }
 
-# Succeeds when the hooks must be put back.
+# Such a trap is run for each subshell, and before a command nothing can hide that.
+__vorn_is_counted() {
+  [[ $(builtin trap -p CHLD) == *"' "?(SIG)CHLD ]]
+}
+
+# Succeeds when the hooks must be put back, or taken away.
 __vorn_prompt() {
+  if __vorn_is_counted; then
+    __vorn_tell locked 0
+    return 0
+  fi
   __vorn_tell prompt "$1"
   if builtin shopt -q promptvars; then
     [[ ${PS0-} != *"$__vorn_command_hook" ]] && return 0
@@ -72,6 +82,11 @@ __vorn_is_displaced() {
 __vorn_keep_hooks() {
   PS0=${PS0-}
   PS0=${PS0//"$__vorn_command_hook"/}
+  if __vorn_is_counted; then
+    PROMPT_COMMAND=("${PROMPT_COMMAND[@]//"$__vorn_first_hook"/}")
+    PROMPT_COMMAND=("${PROMPT_COMMAND[@]//"$__vorn_last_hook"/}")
+    return 0
+  fi
   if builtin shopt -q promptvars; then PS0+=$__vorn_command_hook; fi
   if __vorn_is_displaced; then
     PROMPT_COMMAND[1]=${PROMPT_COMMAND[0]//"$__vorn_first_hook"/"${PROMPT_COMMAND[1]}"}
@@ -82,7 +97,7 @@ __vorn_keep_hooks() {
 # A command ends before the person's hooks print anything, and the prompt begins after them.
 __vorn_install() {
   [[ -n $__vorn_bridge ]] || return 0
-  if ! (PS0= PROMPT_COMMAND= && builtin shopt -q promptvars) 2>/dev/null; then
+  if __vorn_is_counted || ! (PS0= PROMPT_COMMAND= && builtin shopt -q promptvars) 2>/dev/null; then
     (__vorn_tell locked 0)
     return 0
   fi
@@ -98,18 +113,19 @@ __vorn_install() {
 
 __vorn_connect
 
-# Not in a function, where what the person's files declare would be local.
-if [[ -z $__vorn_login ]]; then
-  if [[ -r ~/.bashrc ]]; then . ~/.bashrc || :; fi
-else
-  if [[ -r /etc/profile ]]; then . /etc/profile || :; fi
-  for __vorn_login in ~/.bash_profile ~/.bash_login ~/.profile; do
-    if [[ -r $__vorn_login ]]; then
-      . "$__vorn_login" || :
-      { break; } >/dev/null 2>&1
-    fi
-  done
-fi
-
-# Their files may have begun a trace.
-{ __vorn_install; } >/dev/null 2>&1
+# Not in a function, where what the person's files declare would be local. In one group, since they may begin a trace or
+# have each line printed as it is read.
+{
+  if [[ -z $__vorn_login ]]; then
+    if [[ -r ~/.bashrc ]]; then . ~/.bashrc || :; fi
+  else
+    if [[ -r /etc/profile ]]; then . /etc/profile || :; fi
+    for __vorn_login in ~/.bash_profile ~/.bash_login ~/.profile; do
+      if [[ -r $__vorn_login ]]; then
+        . "$__vorn_login" || :
+        { break; } >/dev/null 2>&1
+      fi
+    done
+  fi
+  { __vorn_install; } >/dev/null 2>&1
+}

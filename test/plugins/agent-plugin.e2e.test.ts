@@ -143,6 +143,24 @@ test(
   },
 );
 
+test('what Codex uses in a terminal is counted for its task', { timeout: 300_000 }, async () => {
+  const { application, home } = await running();
+  const copies = await new Copies(application.page).open();
+  const info = { total_token_usage: { input_tokens: 40, output_tokens: 2 } };
+  const row = { type: 'event_msg', timestamp: 'NOW', payload: { type: 'token_count', info } };
+  const record = `rollout-2026-01-01T00-00-00-${crypto.randomUUID()}.jsonl`;
+  const told = `echo '${JSON.stringify(row)}' | sed "s/NOW/$(date -u +%Y-%m-%dT%H:%M:%S.999Z)/" >&3`;
+  const folder = `${home}/.codex/sessions/$(date +%Y/%m/%d)`;
+  // The tool names the session in its own record alone, and has it open while it works.
+  await copies.fill('Command', `mkdir -p ${folder}; exec 3>>${folder}/${record}; ${told}; exec sleep 600`);
+  await copies.press('Run as Codex');
+  const usage = async (): Promise<string | null> => {
+    await copies.press('Codex usage');
+    return panelOf(application.page).getByLabel('Copy', { exact: true }).textContent();
+  };
+  await expect.poll(usage, { ...PATIENT, interval: 1000 }).toContain('42 tokens');
+});
+
 test('an agent works in a copy, and its reviewed changes reach the project', { timeout: 300_000 }, async () => {
   const { application, folder, home } = await running();
   git(folder, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', folder, 'module');

@@ -13,8 +13,8 @@ typeset -g __vorn_line= __vorn_owes_mark=
 typeset -g __vorn_precmd=
 typeset -gi __vorn_requests=0 __vorn_status=0
 # The "&& :" keeps a failed command's status for the person's hooks, and away from "set -e".
-typeset -g __vorn_stand_in_hook='{ __vorn_stand_in && : } >/dev/null 2>&1'
-typeset -g __vorn_precmd_hook='{ __vorn_finish_keeping_status && : } >/dev/null 2>&1'
+typeset -g __vorn_stand_in_hook='{ __vorn_stand_in && :; } >/dev/null 2>&1'
+typeset -g __vorn_precmd_hook='{ __vorn_finish_keeping_status && :; } >/dev/null 2>&1'
 
 # What zsh calls by itself stands in a group without output, so that "set -x" shows nothing of it. Only a DEBUG trap would
 # be told of the group: where there is one, the bridge leaves.

@@ -1,6 +1,8 @@
 /** Runs one package's `migrate`. Its context is the code's one means of effect, and every call of it is a message. */
+import { PLUGIN_MIGRATION_LIMITS } from '#contracts/plugin-api/updates/limits.ts';
 import {
   fitsMigrationCall,
+  type MigrationPiece,
   type MigrationCtx,
   type PluginMigrationHostMessage,
   type PluginMigrationMessage,
@@ -24,7 +26,7 @@ export function createMigrationRealm(ports: MigrationRealmPorts): (message: Plug
   let lastId = 0;
   let hasStarted = false;
 
-  function call<Answer>(op: PluginMigrationOp, ...args: string[]): Promise<Answer> {
+  function call<Answer>(op: PluginMigrationOp, ...args: (string | number)[]): Promise<Answer> {
     const answer = Promise.withResolvers<unknown>();
     const id = ++lastId;
     waiting.set(id, answer);
@@ -53,15 +55,33 @@ export function createMigrationRealm(ports: MigrationRealmPorts): (message: Plug
     return answer;
   }
 
+  async function read(path: string): Promise<string | null> {
+    const texts: string[] = [];
+    for (let position: number | null = 0; position !== null;) {
+      const piece: MigrationPiece | null = await call('storage.read', path, position);
+      if (!piece) return null;
+      texts.push(piece.text);
+      position = piece.next;
+    }
+    return texts.join('');
+  }
+
+  async function write(path: string, text: string): Promise<null> {
+    const pieces = typeof text === 'string' ? piecesOf(text) : [text];
+    // All at once, so that no other call of the package comes between them.
+    await Promise.all(pieces.map((piece, at) => call(at === 0 ? 'storage.write' : 'storage.append', path, piece)));
+    return null;
+  }
+
   function contextOf({ from, to, settings }: Start): MigrationCtx {
     return Object.freeze<MigrationCtx>({
       from,
       to,
       settings,
       storage: {
-        read: (path) => call('storage.read', path),
+        read,
         list: (path = '') => call('storage.list', path),
-        write: (path, text) => call('storage.write', path, text),
+        write,
         remove: (path) => call('storage.remove', path),
       },
       secrets: {
@@ -98,4 +118,16 @@ export function createMigrationRealm(ports: MigrationRealmPorts): (message: Plug
     if (message.type === 'answer') answer?.resolve(message.value);
     else answer?.reject(new Error(message.reason));
   };
+}
+
+/** No piece ends inside a character. */
+function piecesOf(text: string): string[] {
+  const pieces: string[] = [];
+  for (let start = 0; start === 0 || start < text.length;) {
+    const end = start + PLUGIN_MIGRATION_LIMITS.pieceCharacters;
+    const isCut = end < text.length && /[\ud800-\udbff]/.test(text[end - 1]!);
+    pieces.push(text.slice(start, isCut ? end - 1 : end));
+    start = isCut ? end - 1 : end;
+  }
+  return pieces;
 }

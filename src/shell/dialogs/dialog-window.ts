@@ -33,6 +33,7 @@ class DialogWindow implements ShellDialog {
   readonly #closed = Promise.withResolvers<void>();
   readonly #loaded = Promise.withResolvers<ProtocolSession>();
   readonly closed = this.#closed.promise;
+  #freeParent: (() => void) | null = null;
 
   constructor(options: ShellDialogOptions, ports: DialogPorts) {
     this.#options = options;
@@ -42,10 +43,13 @@ class DialogWindow implements ShellDialog {
     const parent = options.parent as ApplicationWindow | undefined;
     // What is typed on arrives there until the dialog can take it.
     const begins = options.typedFor ? this.#loaded.promise : Promise.resolve();
-    if (parent) begins.then(() => this.closed.then(parent.yieldTo(this))).catch(() => null);
+    if (parent) begins.then(() => (this.#freeParent = parent.yieldTo(this))).catch(() => null);
+    void this.closed.then(() => this.#free());
     const { title, background } = options;
     const bounds = placeOf(options, ports.displays);
-    const events = { gone: () => this.#closed.resolve(), crashed: () => this.close() };
+    const crashed = (): void =>
+      void this.#loaded.promise.then((session) => session.tell('Page.close')).catch(() => null);
+    const events = { gone: () => this.#closed.resolve(), crashed };
     const opened = ports.browser().open({ title, background, bounds }, events);
     opened.then((window) => this.#prepare(window, bounds, ports)).catch(() => this.#closed.resolve());
   }
@@ -56,12 +60,28 @@ class DialogWindow implements ShellDialog {
   }
 
   close(): void {
-    this.#loaded.promise.then((session) => session.tell('Page.close')).catch(() => null);
+    this.#loaded.promise.then((session) => this.#leave(session)).catch(() => null);
   }
 
   /** Comes before the window that waits for its answer. */
   focus(): void {
     this.#loaded.promise.then((session) => this.#keyboard.give(session)).catch(() => null);
+  }
+
+  /** While a window closes nobody gets the keys, so the one below takes the keyboard first. */
+  async #leave(session: ProtocolSession): Promise<void> {
+    const typedFor = this.#options.typedFor as ApplicationWindow | undefined;
+    const answer = typedFor && (await session.ask('Runtime.evaluate', { expression: 'document.hasFocus()' }));
+    if (answer?.['result'].value === true) {
+      this.#free();
+      typedFor?.focus();
+    }
+    session.tell('Page.close');
+  }
+
+  #free(): void {
+    this.#freeParent?.();
+    this.#freeParent = null;
   }
 
   async #prepare({ session, target }: BrowserWindow, bounds: Rect, ports: DialogPorts): Promise<void> {

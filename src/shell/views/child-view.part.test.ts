@@ -220,7 +220,13 @@ test('the browser shows no dialog of its own for what a page wants from the pers
   await expect.poll(() => view.run(name)).toBe(basename(path));
 });
 
-test('a page that was clicked can’t take the keyboard back', async () => {
+test.each([
+  ['a field', `document.querySelector('input').focus()`],
+  [
+    'a field and a frame in turn',
+    `document.querySelector('input').focus(); document.querySelector('iframe').contentWindow.focus()`,
+  ],
+])('a page that was clicked can’t take the keyboard back by giving it to %s', async (_name, take) => {
   const { view } = createView();
   await view.load(`${site}/`);
   await opened.run(`
@@ -228,9 +234,11 @@ test('a page that was clicked can’t take the keyboard back', async () => {
     field.style = 'position: fixed; top: 0; left: 0';
     document.body.append(field);`);
   await clickInto(view);
-  await view.run(`void setInterval(() => document.querySelector('input').focus(), 5)`);
+  await view.run(`document.body.append(document.createElement('iframe'));
+    void setInterval(() => { ${take} }, 20)`);
   const [left, top] = (await opened.run('return [screenX, screenY + outerHeight - innerHeight]')) as [number, number];
   await xdotool('mousemove', left + 10, top + 10, 'click', 1);
+  await expect.poll(() => view.run('document.hasFocus()')).toBe(false);
   await xdotool('type', 'the quick brown fox');
   await expect.poll(() => opened.run(`return document.getElementById('beside').value`)).toBe('the quick brown fox');
   expect(await view.run(`document.querySelector('input').value`)).toBe('');

@@ -1,6 +1,7 @@
 /** The controls of one private copy of the project: opened, worked in by a terminal, reviewed and delivered. */
 import type { Client, Invocation } from '../client.ts';
 import { h, type View, type ViewNode } from '../view-builder.ts';
+import { addTask, figuresOf } from './ledger.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
 type Loose = any;
@@ -10,6 +11,7 @@ export function copyNodes({ call: background }: Client, view: View): ViewNode[] 
   let lease: Loose = null;
   let last: Loose = null;
   let commit = '';
+  let taskId = '';
   let proposals = Date.now();
 
   /** A refusal is an answer with a code. */
@@ -60,6 +62,14 @@ export function copyNodes({ call: background }: Client, view: View): ViewNode[] 
       await call('terminal.launchSpec', { tool: 'shell', operation: 'sign', lease, title: 'Tool' });
       return 'started';
     },
+    /** The task is there before its terminal, and nobody tells which session the tool begins. */
+    async 'Run as Codex'({ call }) {
+      const goalRef = { kind: 'native-session', id: `codex:native-session:${crypto.randomUUID()}` };
+      ({ taskId } = await addTask(background, 'Codex', null, 'project', { kind: 'native-session', goalRef }));
+      await call('terminal.launch', '/bin/sh', ['-c', fields.command], { title: 'Codex' });
+      return 'started';
+    },
+    'Codex usage': async () => `${(await figuresOf(background, taskId))?.tokens.total.value ?? 'no'} tokens`,
     Scan: async () => seen(await on('scan')),
     async Apply() {
       const { revision, review } = last;

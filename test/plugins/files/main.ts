@@ -20,6 +20,9 @@ export const activate = plugin(({ command }) => {
       kept: await call('fs.readTextIn', data, 'kept'),
       escape: await refusal(call('fs.readTextIn', root, 'outside/secret')),
       byPath: await refusal(call('fs.readText', '/etc/hostname')),
+      asset: await call('resource.readAsset', 'help', 5),
+      noAsset: await call('resource.readAsset', '../files/help.txt', 0),
+      pastItsEnd: await refusal(call('resource.readAsset', 'help.txt', 13)),
       withoutGesture: await refusal(call('ui.pickFile')),
     };
   });

@@ -100,6 +100,10 @@ export interface SqliteInit {
   /** The file may be created. */
   readonly create: boolean;
 }
+/** Where the engine writes first, in the mode of the same name. */
+export function sqliteLogOf(file: string): string {
+  return `${file}-wal`;
+}
 export type SqliteWorkerRequest = SqliteRequest & { readonly destination?: string | undefined };
 export type SqliteAnswer =
   | { readonly id: number; readonly ok: true; readonly value: unknown }

@@ -31,8 +31,6 @@ export const PLUGIN_BACKGROUND_TASK_LIMITS = Object.freeze({
 const LIMITS = PLUGIN_BACKGROUND_TASK_LIMITS;
 
 export const PLUGIN_BACKGROUND_TASK_SCOPES = Object.freeze(['profile', 'workspace-root', 'project'] as const);
-export const PLUGIN_BACKGROUND_TASK_CATCH_UP_MODES = Object.freeze(['none', 'one'] as const);
-
 export const backgroundCatchUp = either(
   shape({ mode: oneOf('none') }),
   shape({ mode: oneOf('one'), maxLatenessMinutes: wholeNumber(1, LIMITS.maxLatenessMinutes) }),

@@ -107,10 +107,6 @@ export function secretChangeOf<NewValue extends AnyTest>(newValue: NewValue) {
   });
 }
 
-export function pluginSecretChangeOk(value: unknown, newValue: AnyTest): boolean {
-  return secretChangeOf(newValue)(value);
-}
-
 /** Where a credential from before the secret slots lay, and what it was for. */
 export const isLegacyAdoption = shape({
   legacyScope: optional(isPluginSecretScope),

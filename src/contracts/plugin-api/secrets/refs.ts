@@ -92,15 +92,6 @@ function kindIssue(kind: keyof typeof PLUGIN_SENSITIVE_REF_FIELDS, value: unknow
   return rules.find(([member, test]) => !test(value[member]))?.[2] ?? null;
 }
 
-export function pluginSensitiveTextIssue(value: unknown): string | null {
-  const classes = PLUGIN_SENSITIVE_TEXT_CLASSES.join(', ');
-  return kindIssue('SensitiveTextRef', value, [
-    ['handle', isPluginRefHandle, 'a SensitiveTextRef needs a host-minted handle'],
-    ['revision', isPluginRefHandle, 'a SensitiveTextRef needs an opaque revision'],
-    ['class', isPluginSensitiveTextClass, `a SensitiveTextRef class must be one of ${classes}`],
-  ]);
-}
-
 export function pluginSecretRefIssue(value: unknown): string | null {
   return kindIssue('SecretRef', value, [
     ['handle', isPluginRefHandle, 'a SecretRef needs a host-minted handle'],

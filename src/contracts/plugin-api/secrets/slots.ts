@@ -109,8 +109,6 @@ export function pluginSecretSlotsIssue(slots: unknown): PluginManifestIssue | nu
 export function pluginSecretSlots(manifest: unknown): PluginSecretSlot[] {
   return manifestValues(manifestProperty(manifest, 'secretSlots')).filter(isSecretSlot);
 }
-export const admittedPluginSecretSlots = pluginSecretSlots;
-
 export function admittedPluginSecretSlotById(manifest: unknown, id: string): PluginSecretSlot | undefined {
   return pluginSecretSlots(manifest).find((slot) => slot.id === id);
 }

@@ -32,12 +32,6 @@ function documentRequest<const Identity extends Members>(identity: Identity) {
   );
 }
 
-/** The caller judges the values of the identity. */
-export function isPluginServiceDocumentRequest(value: unknown, identityKeys: readonly string[]): boolean {
-  const isThere = (member: unknown): boolean => member !== undefined;
-  return documentRequest(Object.fromEntries(identityKeys.map((key) => [key, isThere])))(value);
-}
-
 /** What pays for the tunnel of one invocation. */
 const isTunnelServiceProof = shape({ ticket: isPluginRefHandle, invocationId: isIdentifier });
 export type TunnelServiceProof = Tested<typeof isTunnelServiceProof>;

@@ -19,10 +19,6 @@ function packageRootLaneOf<Lease extends AnyTest>(lease: Lease) {
   return nonEmpty(recordOf(matching(/^[A-Za-z_$][\w$]{0,63}$/), shape({ lease }), MAX_PACKAGE_ROOTS_BESIDE_SECRETS));
 }
 
-export function isSidecarPackageRootLane(value: unknown, lease: AnyTest): boolean {
-  return packageRootLaneOf(lease)(value);
-}
-
 /** Secrets go into a body, so there must be one. */
 export function isSidecarRequest(value: unknown): value is SidecarRequest & { method: 'POST'; body: string } {
   return isAnySidecarRequest(value) && value.method === 'POST' && value.body !== undefined;

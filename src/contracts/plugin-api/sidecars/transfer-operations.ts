@@ -59,11 +59,6 @@ export type PluginSidecarTransferOperation = Omit<Shaped<typeof TRANSFER>, 'bind
   readonly bindingSlots: readonly [PluginSidecarByteSlot];
 };
 
-/** True for anything but a valid record of recovery secrets. */
-export function recoverySecretsIssue(value: unknown): boolean {
-  return !isRecoverySecrets(value);
-}
-
 /** Null, or the path of the member at fault. */
 export function pluginSidecarTransferOperationIssue(value: unknown): string | null {
   if (!isRecord(value)) return 'operation';

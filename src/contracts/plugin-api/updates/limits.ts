@@ -10,15 +10,18 @@ export const PLUGIN_UPDATE_LIMITS = Object.freeze({
   packageUndoWindowMs: 24 * 60 * MINUTE_MS,
 });
 
-/** What one run of a package's `migrate` may ask of the host. */
+/** What one run of a package's `migrate` may ask of the host. Each call is served within one turn. */
 export const PLUGIN_MIGRATION_LIMITS = Object.freeze({
   maxPathLength: 1024,
   maxSecretKeyLength: 200,
   maxSettingsKeys: 1024,
   maxSettingsBytes: 256 * 1024,
   maxFileBytes: 16 * 1024 * 1024,
-  /** On their way to the host at once, with `maxFileBytes` of text between them. The others wait beside the package. */
+  /** Longer texts go in several calls, since a long message would hold the host. */
+  pieceCharacters: 512 * 1024,
+  /** On their way to the host at once, with as many characters between them. The others wait beside the package. */
   maxCallsInFlight: 8,
+  maxCharactersInFlight: 2 * 1024 * 1024,
   maxListEntries: 10_000,
   maxStageFiles: 20_000,
   maxStageBytes: 1024 * 1024 * 1024,

@@ -39,11 +39,20 @@ export interface MigrationCtx extends PluginMigrationCall {
 
 type Check = (value: unknown) => string | null;
 
+/** Part of a file's text, and where the next one begins. */
+export interface MigrationPiece {
+  readonly text: string;
+  readonly next: number | null;
+}
+
 /** Each call, with a check for each of its arguments. */
 export const PLUGIN_MIGRATION_OPS = Object.freeze({
-  'storage.read': [pluginMigrationPathIssue],
+  /** From a place in the file's bytes. Answers a {@link MigrationPiece}, or null. */
+  'storage.read': [pluginMigrationPathIssue, positionIssue],
   'storage.list': [(path) => pluginMigrationPathIssue(path, { allowRoot: true })],
   'storage.write': [pluginMigrationPathIssue, textIssue],
+  /** What follows in a file that was just written. */
+  'storage.append': [pluginMigrationPathIssue, textIssue],
   'storage.remove': [pluginMigrationPathIssue],
   'secrets.exists': [pluginMigrationSecretKeyIssue],
   'secrets.rebind': [pluginMigrationSecretKeyIssue, pluginMigrationSecretKeyIssue],
@@ -58,7 +67,9 @@ export function fitsMigrationCall(
 ): boolean {
   const texts = [...unanswered.values(), args].flat().filter((value) => typeof value === 'string');
   const characters = texts.reduce((sum, { length }) => sum + length, 0);
-  return unanswered.size === 0 || (unanswered.size < LIMITS.maxCallsInFlight && characters <= LIMITS.maxFileBytes);
+  return (
+    unanswered.size === 0 || (unanswered.size < LIMITS.maxCallsInFlight && characters <= LIMITS.maxCharactersInFlight)
+  );
 }
 
 export type PluginMigrationHostMessage =
@@ -71,7 +82,12 @@ export type PluginMigrationHostMessage =
   | { readonly type: 'refusal'; readonly id: number; readonly reason: string };
 
 export type PluginMigrationMessage =
-  | { readonly type: 'op'; readonly id: number; readonly op: PluginMigrationOp; readonly args: readonly string[] }
+  | {
+      readonly type: 'op';
+      readonly id: number;
+      readonly op: PluginMigrationOp;
+      readonly args: readonly (string | number)[];
+    }
   | { readonly type: 'done'; readonly settings: PluginMigrationSettings | null }
   | { readonly type: 'failed' | 'unsupported' };
 
@@ -147,7 +163,11 @@ export function pluginMigrationMessageIssue(message: unknown): string | null {
 
 function textIssue(text: unknown): string | null {
   if (typeof text !== 'string') return 'a file is written as text';
-  return text.length > LIMITS.maxFileBytes ? 'a file is too large' : null;
+  return text.length > LIMITS.pieceCharacters ? 'a file is too large' : null;
+}
+
+function positionIssue(position: unknown): string | null {
+  return isWholeNumber(position, 0, LIMITS.maxFileBytes) ? null : 'a place in a file is a whole number';
 }
 
 /** Throws for a value that JSON would store as another. An absent member is simply left out. */

@@ -8,6 +8,8 @@ export const PLUGIN_CONTAINER_CODES = Object.freeze({
   capacityExceeded: 'plugin_container_capacity_exceeded',
   sourceRefused: 'plugin_container_source_refused',
   gone: 'plugin_container_gone',
+  /** The package or its permissions have changed: the plugin starts again if it still may. */
+  revoked: 'plugin_container_revoked',
   isolationUnproven: 'plugin_container_isolation_unproven',
 } as const);
 export type PluginContainerCode = (typeof PLUGIN_CONTAINER_CODES)[keyof typeof PLUGIN_CONTAINER_CODES];

@@ -62,14 +62,6 @@ interface Stamped {
   readonly subscriptionId?: unknown;
 }
 
-export function isPluginWorkerSubscriptionStamp({ subscriptionRevision, subscriptionId }: Stamped): boolean {
-  if (subscriptionRevision === undefined) return subscriptionId === undefined;
-  return (
-    isPluginWorkerSubscriptionRevision(subscriptionRevision) &&
-    (subscriptionId === undefined || isIdentifier(subscriptionId))
-  );
-}
-
 /** One event serves all entries of the kind. */
 const forKind = { subscriptionRevision: optional(isPluginWorkerSubscriptionRevision), initial: optional(oneOf(true)) };
 /** Each entry gets its own event. A source's event, which serves no entry yet, has neither member. */

@@ -1,5 +1,5 @@
 /** The small forms that all records of agent tasks share. */
-import { hasOnlyKeys, isRecord } from '../records/members.ts';
+import { isRecord } from '../records/members.ts';
 import {
   distinct,
   either,
@@ -10,7 +10,6 @@ import {
   shape,
   text,
   textLike,
-  type Members,
   type Test,
   type Tested,
 } from '../records/shapes.ts';
@@ -49,24 +48,6 @@ export function isAiTimestamp(value: unknown): value is string {
 }
 
 export const actionRecord = isRecord;
-
-type Exact<M extends Members, Optional extends keyof M> = {
-  readonly [Key in Exclude<keyof M, Optional>]: Tested<M[Key]>;
-} & { readonly [Key in Optional]?: Tested<M[Key]> };
-
-/** A record with no member but these, each of them present unless it is optional. */
-export function actionExact<const M extends Members, const Optional extends keyof M & string = never>(
-  fields: M,
-  optional: readonly Optional[] = [],
-): Test<Exact<M, Optional>> {
-  const names = Object.keys(fields);
-  const required = names.filter((name) => !optional.some((other) => other === name));
-  return (value): value is Exact<M, Optional> =>
-    isRecord(value) &&
-    hasOnlyKeys(value, names) &&
-    required.every((name) => Object.hasOwn(value, name)) &&
-    Object.keys(value).every((name) => fields[name]!(value[name]));
-}
 
 /** A text with its translations. It is shown as it stands, so its bounds are all that matters. */
 export const isPresentationText: Test<LocalizedText> = either(

@@ -16,7 +16,7 @@ export interface AppVersions {
 }
 
 /** More text than a clipboard is made for. */
-const MAX_CLIPBOARD_LENGTH = 64 * 1024 * 1024;
+export const MAX_CLIPBOARD_LENGTH = 64 * 1024 * 1024;
 
 const colour = text({ max: 128 });
 

@@ -186,11 +186,7 @@ export const environmentBindingRef: Check<EnvironmentBindingRef> = record({
   bindingId: id,
 });
 
-export const isEnvironmentCandidateDescriptor = guardOf(candidateDescriptor);
-export const isEnvironmentLanguageSnapshot = guardOf(languageSnapshot);
 export const isDeveloperEnvironmentSnapshot = guardOf(environmentSnapshot);
-export const isEnvironmentSelectionPatch = guardOf(environmentSelectionPatch);
-export const isEnvironmentBindingRef = guardOf(environmentBindingRef);
 export const isEnvironmentLanguage = guardOf(language);
 export const isEnvironmentIdentity = guardOf(line(MAX_ENVIRONMENT_SELECTION_PATH_CHARS));
 

@@ -64,6 +64,7 @@ export function composePlugins(
       holdsPackage(builtin) ||
       holdsPackage(installed));
   host.channels.handle(pluginListingChannels.pluginsPresent, hasPlugins);
+  host.channels.handle(pluginListingChannels.pluginsDisabled, () => !host.pluginStartup.pluginsAvailable);
   registerPluginRuntimeCatalogueIpc(host.channels, async () => (hasPlugins() ? (await whole()).listings : null));
   return { ...plugins, ...joined };
 }

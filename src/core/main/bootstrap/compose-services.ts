@@ -21,7 +21,7 @@ import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
 import { applyPluginReadPaths, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
 import { HostFeatures } from './host-features.ts';
-import { PageRooms } from './page-rooms.ts';
+import { PageRooms } from '../windows/page-rooms.ts';
 import { composePersonEnvironment } from './start/person-environment.ts';
 import { createPluginCollaborators } from './plugin-collaborators.ts';
 import { systemLanguage } from './start/prepare-start.ts';
@@ -77,7 +77,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     hasPlugins: pluginStartup.pluginsAvailable,
     repositoryOf: repositoryLookup(processes.executeProcess),
     confirmAdoption: confirmAdoption(questions),
-    adopted: (from, folder) => history.moved(from, folder),
+    adopted: (from, folder) => history.moved(from, folder, true),
   });
   const settings = createStartupSettingsStore({
     userDataDirectory,

@@ -18,9 +18,9 @@ import { addRecentDirectory, forgetGoneDirectory, recentDirectoriesOf } from '..
 import type { WorkbenchWindowRegistry } from '../windows/registry.ts';
 import type { ActivationPorts } from '../workspace/activation.ts';
 import type { WindowWorkspaceContexts } from '../workspace/contexts.ts';
-import { GENERATION_FENCED } from '../workspace/frame.ts';
+import { GENERATION_FENCED } from '../filesystem/access/workspace-frame.ts';
 import { SavedVersions } from '../workspace/history/saved-versions.ts';
-import { WindowQuestions } from '../workspace/questions.ts';
+import { WindowQuestions } from '../filesystem/access/window-questions.ts';
 import type { AdoptionPorts } from '../workspace/store/adoption.ts';
 import type { HostFeature, HostServices, ProjectSteps } from './feature.ts';
 import { onProjectActivated, pickOpenFolder } from './plugin-ports.ts';

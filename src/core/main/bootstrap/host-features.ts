@@ -4,7 +4,7 @@ import { runCleanupSequence, runConcurrentCleanup } from '#core/shared/lifecycle
 import type { FileEvent } from '../filesystem/watch/known-tree.ts';
 import type { ChannelHandlers } from '../ipc/typed/channel-handlers.ts';
 import type { HostFeature, HostServices, LazyFeature, ProjectSteps } from './feature.ts';
-import type { PageRooms } from './page-rooms.ts';
+import type { PageRooms } from '../windows/page-rooms.ts';
 import type { PluginCollaborators } from './plugin-collaborators.ts';
 import { releaseOwnerResources, revokePluginResources } from './release.ts';
 import { joinMainShutdownResources, SHUTDOWN_ORDER } from './shutdown.ts';

@@ -31,6 +31,14 @@ async function startIn(folder: string, commandLine: readonly string[] = [], stag
   return shell;
 }
 
+/** A file that no window may read. The temporary folder is open to all of them, so another one takes its place. */
+function fileOutside(): string {
+  const file = path.join(temporaryFolder(), 'outside.txt');
+  writeFileSync(file, '');
+  vi.stubEnv('TMPDIR', temporaryFolder());
+  return file;
+}
+
 async function quit(shell: FakeShell): Promise<void> {
   shell.quit();
   await vi.waitFor(() => expect([shell.windows(), shell.ended]).toEqual([[], true]), 10_000);
@@ -38,6 +46,7 @@ async function quit(shell: FakeShell): Promise<void> {
 
 test('every channel of the table is served before the first window opens, and a quit ends in order', async () => {
   const folder = temporaryFolder();
+  const outside = fileOutside();
   const stages: string[] = [];
   const logged = vi.spyOn(console, 'error');
   const shell = await startIn(folder, ['--vorn-automation', `--vorn-open-folder=${folder}`], stages);
@@ -51,18 +60,18 @@ test('every channel of the table is served before the first window opens, and a 
   const { page } = window!;
   const stat = (file: string) => page.bridge.invoke(fileChannels.statFile.name, file);
   const dropped = {};
-  page.paths.set(dropped, process.execPath);
-  await expect(stat(process.execPath)).rejects.toMatchObject({ code: 'EACCES' });
-  expect(await page.bridge.pathOf(dropped)).toBe(process.execPath);
-  expect(await stat(process.execPath)).toMatchObject({ directory: false });
-  await expect(stat(path.dirname(process.execPath))).rejects.toMatchObject({ code: 'EACCES' });
+  page.paths.set(dropped, outside);
+  await expect(stat(outside)).rejects.toMatchObject({ code: 'EACCES' });
+  expect(await page.bridge.pathOf(dropped)).toBe(outside);
+  expect(await stat(outside)).toMatchObject({ directory: false });
+  await expect(stat(path.dirname(outside))).rejects.toMatchObject({ code: 'EACCES' });
   await quit(shell);
 });
 
 test('a file that the person picked outside the project can be used again at the next start', async () => {
   const folder = temporaryFolder();
-  const picked = process.execPath;
-  const tabs = [{ kind: 'file', path: picked, title: 'node', group: 0, active: true }];
+  const picked = fileOutside();
+  const tabs = [{ kind: 'file', path: picked, title: 'outside.txt', group: 0, active: true }];
   const snapshot = { version: 1, savedAt: 0, folders: [], tabs, activeGroup: 0 };
   const first = await startIn(folder);
   first.answers.openDialog = () => [picked];

@@ -16,7 +16,7 @@ import { NO_PACKAGE_PLUGINS, type PackagePluginCollaborators } from '../ipc/plug
 import { NO_HOST_SERVICE_DISPATCHERS, type HostServiceDispatchers } from '../plugin-host/services/calls/dispatchers.ts';
 import type { ApplicationServices } from '../ipc/developer/knowledge-sessions.ts';
 import type { AttributeGitCommit } from '../ipc/terminal/native-contract.ts';
-import { NO_TERMINAL_PLUGINS, type TerminalPluginCollaborators } from '../ipc/terminal/contract.ts';
+import { NO_TERMINAL_PLUGINS, type TerminalPluginCollaborators } from '../terminal/launch-contract.ts';
 import { NO_PLUGIN_PROCESSES, type PluginProcessPorts } from '../language-services/plugins/contract.ts';
 import { secretRefusal } from '../settings/secrets/secret-errors.ts';
 import type { PluginStorageRights } from '../settings/settings-channels.ts';

@@ -4,7 +4,7 @@ import type { ControlRecord } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { McpRegistryProjection } from '../agents/mcp-registry/runtime.ts';
-import { GENERATION_FENCED } from '../workspace/frame.ts';
+import { GENERATION_FENCED } from '../filesystem/access/workspace-frame.ts';
 import type { HostServices } from './feature.ts';
 import { leaseNotHeld } from './plugin-collaborators.ts';
 

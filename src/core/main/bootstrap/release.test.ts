@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
-import { PageRooms } from './page-rooms.ts';
+import { PageRooms } from '../windows/page-rooms.ts';
 import { releaseOwnerResources, revokePluginResources } from './release.ts';
 import { joinMainShutdownResources } from './shutdown.ts';
 

@@ -2,7 +2,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { isThenable } from '#core/shared/lifecycle/thenable.ts';
 import type { PageRoom } from '../windows/page-room.ts';
-import { abortRoomWork } from './page-rooms.ts';
+import { abortRoomWork } from '../windows/page-rooms.ts';
 
 export interface WindowOwner {
   readonly page: Page;

@@ -5,10 +5,31 @@ import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { isBoundedText } from '#contracts/shared/lsp/protocol.ts';
 import { JAVA_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
-import type { JavaDebugging, JavaDebugMetadata, JavaMainClass } from '../developer/debug/contract.ts';
 import { isSameFsPath } from '../platform/paths/comparable-path.ts';
 import type { LanguageServerClient } from './client/client.ts';
 import type { JavaDebugPorts } from './manager.ts';
+
+export interface JavaMainClass {
+  readonly mainClass: string;
+  readonly projectName?: string;
+}
+
+export interface JavaDebugMetadata extends JavaMainClass {
+  readonly classPaths: readonly string[];
+  readonly modulePaths: readonly string[];
+}
+
+/** Debugging through the Java language server of a window. */
+export interface JavaDebugging {
+  /** Answers the port of the debug server, which runs until the signal aborts. */
+  startServer(root: string, signal: AbortSignal): Promise<number>;
+  metadata(
+    root: string,
+    source: string | undefined,
+    requested: JavaMainClass | undefined,
+    signal?: AbortSignal,
+  ): Promise<JavaDebugMetadata>;
+}
 
 /** Far beyond any project, and small enough for a launch's arguments. */
 const LIMITS = {

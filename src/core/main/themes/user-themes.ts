@@ -7,7 +7,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import { themeInputIssue } from '#core/shared/themes/parse-theme.ts';
 import type { ArchiveTexts } from '../platform/zip/contract.ts';
-import { publishAtomically, rootedAtMarker } from '../platform/zip/publish-files.ts';
+import { publishAtomically, rootedAtMarker } from '../filesystem/durable/publish-files.ts';
 import { readArchiveFiles } from '../platform/zip/read-archive.ts';
 import { MAX_THEME_BYTES, MAX_USER_THEMES, THEME_ARCHIVE_LIMITS, WATCH_DEBOUNCE_MS } from './limits.ts';
 

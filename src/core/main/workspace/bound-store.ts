@@ -1,4 +1,4 @@
-import type { WorkspaceContext, WorkspaceFrame } from './frame.ts';
+import type { WorkspaceContext, WorkspaceFrame } from '../filesystem/access/workspace-frame.ts';
 
 /** The base of host stores that answer for the project of the window that asks. */
 export class WorkspaceBoundStore {

@@ -3,7 +3,7 @@ import type { HostQuestion } from '#contracts/shared/channels/workspace.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { activateWindowWorkspace, type ActivationPorts } from './activation.ts';
 import { WindowWorkspaceContexts } from './contexts.ts';
-import { WindowQuestions } from './questions.ts';
+import { WindowQuestions } from '../filesystem/access/window-questions.ts';
 
 const page = (id: number): Page => ({ id }) as Page;
 const contextsAt = (folder: string | null) =>

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import { GENERATION_FENCED, type WorkspaceContext, type WorkspaceFrame } from './frame.ts';
+import { GENERATION_FENCED, type WorkspaceContext, type WorkspaceFrame } from '../filesystem/access/workspace-frame.ts';
 
 /** Names one window for as long as its page lives; compared by identity. */
 export interface WindowIdentity {

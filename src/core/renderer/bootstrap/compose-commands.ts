@@ -15,6 +15,7 @@ export interface CommandCompositionPorts extends CommandRouterPorts<Tab> {
   readonly platform: string;
   readonly settings: () => SettingsSnapshot;
   readonly features: Pick<FeatureSet, 'run' | 'applies'>;
+  readonly openMainMenu: () => void;
 }
 
 export interface Commands {
@@ -43,6 +44,7 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
     platform: ports.platform,
     run: (action) => router.dispatch(action),
     isTakenByFocus,
+    openMenu: ports.openMainMenu,
   });
   const applyKeys = (): void =>
     hotkeys.setBindings(CONFIGURABLE_COMMANDS.map((action) => [keybindingFor(ports.settings(), action), action]));

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { closeTestWindows, openTestWindow, TestDisk } from '../application/tabs/testing.ts';
@@ -26,6 +26,7 @@ test('a click on the form of a document changes it, and the file follows', async
     showProblems: vi.fn(),
     unseenNotices: () => 0,
     showNotices: vi.fn(),
+    putAside: vi.fn(),
     goToLine: vi.fn(),
     runBackground: (_label, operation) => void operation(),
   });
@@ -46,6 +47,12 @@ test('a click on the form of a document changes it, and the file follows', async
   await choose('UTF-8', 'Save with encoding…', 'Windows-1251');
   await vi.waitFor(() => expect(window.groups.activeTab!.encoding).toBe('windows1251'));
   await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(2));
+
+  window.sessions.getEditor(window.groups.activeTab!.id)!.focus();
+  await page.getByRole('button', { name: 'Spaces: 4', exact: true }).click();
+  await vi.waitFor(() => expect(document.querySelector('.quick-pick-item.selected')?.textContent).toBe('Spaces: 4'));
+  await userEvent.keyboard('{Escape}');
+  expect(bar.contains(document.activeElement)).toBe(false);
   status.dispose();
   bar.remove();
 });

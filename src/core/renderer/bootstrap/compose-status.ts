@@ -3,6 +3,7 @@ import { encodingName, FILE_ENCODINGS, type FileEncoding } from '#contracts/shar
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
+import type { DocumentStatus } from '../application/documents/contract.ts';
 import { showQuickPick } from '../ui/quick-pick/quick-pick.ts';
 import {
   editorStatusItems,
@@ -24,6 +25,8 @@ export interface StatusPorts {
   /** What came into the journal and nobody has seen. */
   readonly unseenNotices: () => number;
   readonly showNotices: () => void;
+  /** Adds an error to the journal. Answers how to take it back. */
+  readonly putAside: (text: string) => () => void;
   readonly goToLine: () => void;
   /** Asked again by every `update()`. */
   readonly statusSections?: () => readonly StatusBarSection[];
@@ -51,17 +54,23 @@ export function composeStatus(ports: StatusPorts): Status {
   const passing = new StatusNotices(ports.slots.notify, {
     clock: systemClock,
     duration: () => ports.settings().notificationDurationMs,
+    putAside: ports.putAside,
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
   let frame = 0;
   let drawnAt = -Infinity;
 
-  const chooseIndent = async (tabId: string): Promise<void> => {
-    const options = INDENT_SIZES.flatMap((size) => [
+  const chooseIndent = async (tabId: string, { useTabs, size: present }: DocumentStatus['indent']): Promise<void> => {
+    const sizes = [...new Set([...INDENT_SIZES, present])].sort((one, other) => one - other);
+    const options = sizes.flatMap((size) => [
       { id: `spaces-${size}`, label: t('statusbar.spaces', { size }), useTabs: false, size },
       { id: `tabs-${size}`, label: t('statusbar.tabs', { size }), useTabs: true, size },
     ]);
-    const picked = await showQuickPick({ placeholder: t('statusbar.indent'), items: options });
+    const picked = await showQuickPick({
+      placeholder: t('statusbar.indent'),
+      items: options,
+      selected: `${useTabs ? 'tabs' : 'spaces'}-${present}`,
+    });
     if (picked)
       ports.tabs()?.sessions.getEditor(tabId)?.setDetectedIndent({ useTabs: picked.useTabs, size: picked.size });
     update();
@@ -84,7 +93,7 @@ export function composeStatus(ports: StatusPorts): Status {
       label: encodingName(encoding),
       description: encoding === current ? t('statusbar.currentEncoding') : undefined,
     }));
-    const picked = await showQuickPick({ placeholder: action.label, items });
+    const picked = await showQuickPick({ placeholder: action.label, items, selected: current });
     if (!picked) return;
     if (action.id === 'save') {
       tabs.editorTabs.setForm(tabId, { encoding: picked.id });
@@ -98,14 +107,14 @@ export function composeStatus(ports: StatusPorts): Status {
     ports.tabs()?.groups.findTab(tabId)?.tab.kind === 'protected' ||
     ports.tabs()?.sessions.getEditor(tabId)?.view.state.readOnly === true;
 
-  const chooseEol = async (tabId: string): Promise<void> => {
+  const chooseEol = async (tabId: string, current: DocumentStatus['eol']): Promise<void> => {
     if (keepsForm(tabId)) return;
     const tabs = ports.tabs();
     const items = [
       { id: 'lf', label: 'LF', description: 'Linux, macOS' },
       { id: 'crlf', label: 'CRLF', description: 'Windows' },
     ] as const;
-    const picked = await showQuickPick({ placeholder: t('statusbar.eol'), items });
+    const picked = await showQuickPick({ placeholder: t('statusbar.eol'), items, selected: current });
     if (picked) tabs?.editorTabs.setForm(tabId, { eol: picked.id });
   };
 
@@ -133,9 +142,9 @@ export function composeStatus(ports: StatusPorts): Status {
         { line, column, selected, indent, encoding, eol, languageName: language },
         {
           goToLine: ports.goToLine,
-          chooseIndent: run('choose indentation', () => chooseIndent(tabId)),
+          chooseIndent: run('choose indentation', () => chooseIndent(tabId, indent)),
           chooseEncoding: run('choose encoding', () => chooseEncoding(tabId, encoding)),
-          chooseEol: run('choose line ending', () => chooseEol(tabId)),
+          chooseEol: run('choose line ending', () => chooseEol(tabId, eol)),
         },
       ),
       notices,

@@ -66,6 +66,11 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
     showProblems: () => docks.panels.bottom.show('problems'),
     unseenNotices: () => docks.journal.unseenCount,
     showNotices: () => docks.panels.bottom.show('environment'),
+    putAside(text) {
+      const id = `notice:${text}`;
+      docks.journal.report({ id, severity: 'failed', title: text, detail: '' });
+      return () => docks.journal.resolve(id);
+    },
     goToLine: () => commands.menu.run('go-to-line'),
     statusSections: () => features.gather((each) => each.statusSections?.()),
     onRefresh: () => pluginHost()?.activeEditorChanged(),
@@ -111,6 +116,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
     platform: hostApi.platform,
     settings: () => settings.current,
     features,
+    openMainMenu: () => titleBar.openMainMenu(),
   });
 
   const services: WorkbenchServices = {

@@ -19,6 +19,8 @@ export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost
     content: unknown,
     approve: () => Promise<boolean>,
   ): Promise<AgentTaskFilingOutcome> | undefined;
+  /** Whether anybody could take such a thing now. */
+  hasAgentFor(rowId: AgentTaskIngressRowId): boolean;
   /** Starts the plugins that serve the application itself, as far as they don't run. */
   activateServiceProviders(ids: readonly string[]): Promise<void>;
   /** For the workbench's own assistants. Undefined in a window without plugins, which may change with every package. */

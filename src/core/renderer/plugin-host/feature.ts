@@ -104,7 +104,7 @@ export interface PluginHostPorts {
     | ((consumerId: string, requirementId: string, coordinate: string, revision: number) => Promise<unknown>)
     | undefined;
   /** Takes what the workbench has for an agent. Undefined while no feature does. */
-  readonly agentContext: Pick<WindowPluginHost, 'stageWebPreview' | 'fileForAgent'> | undefined;
+  readonly agentContext: Pick<WindowPluginHost, 'stageWebPreview' | 'fileForAgent' | 'hasAgentFor'> | undefined;
   /** How the workbench's own assistants have agents work. Undefined in a window without that feature. */
   readonly coreIdeTasks: (() => CoreIdeTaskPorts) | undefined;
   adoptHostActions(current: () => boolean, signal?: AbortSignal): Promise<void>;

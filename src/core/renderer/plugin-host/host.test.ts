@@ -150,6 +150,42 @@ test('a lost worker waits for its next command; one that broke the protocol stay
   expect([history.length, host.failures.has('eager')]).toEqual([3, true]);
 });
 
+test.each([
+  ['its provider', 'provider', false],
+  ['the plugin itself', 'consumer', false],
+  ['the plugin itself, quickly,', 'consumer', true],
+])('a plugin whose worker was lost runs again once %s is switched off and on', async (_name, id, isQuick) => {
+  const plugins: TestPlugin[] = [
+    { id: 'provider', manifest: provides },
+    { id: 'consumer', manifest: { ...EAGER, ...requires() } },
+  ];
+  const { host, worker, settle } = await started(plugins);
+  const switched = plugins.find((plugin) => plugin.id === id)!;
+  for (const hasEnded of [true, false]) {
+    worker('consumer').transport.onfault?.('plugin_container_gone', 'gone');
+    if (hasEnded) await settle();
+    const off = host.stoppedDuring(id, async () => {
+      switched.enabled = false;
+      const sync = host.syncEnabled();
+      // Then no plan ever lacks it.
+      if (isQuick) switched.enabled = true;
+      await sync;
+    });
+    await Promise.all([off, settle()]);
+    switched.enabled = true;
+    await Promise.all([host.syncEnabled(), settle()]);
+    expect(host.isActive('consumer')).toBe(true);
+  }
+});
+
+test('a worker whose package was replaced elsewhere starts again at once', async () => {
+  const { host, history, worker, settle } = await started([{ id: 'eager', manifest: EAGER }]);
+  await host.syncEnabled();
+  worker('eager').transport.onfault?.('plugin_container_revoked', 'replaced');
+  await settle();
+  expect([history, host.runtimes.endReason('eager')]).toEqual([['start eager', 'start eager'], undefined]);
+});
+
 test('a held command asks once for the provider, starts that first, and then runs', async () => {
   const pick = vi.fn<(title: unknown, options: readonly { value: string }[]) => Promise<string>>(
     async (_title, options) => options[1]!.value,

@@ -72,10 +72,15 @@ export class PluginHost {
     const runtimes = (this.runtimes = new PluginRuntimeManager({
       ...shared,
       mayTryAgain: (pluginId) => deferred.mayTryAgain(pluginId),
+      stopped: (pluginId) => deferred.restNoMore(pluginId),
       endedByItself: (pluginId, needsListing) => {
         deferred.waitAgain(pluginId);
         if (needsListing) passes.syncInBackground();
         else this.pruneDeclared();
+      },
+      revoked(pluginId) {
+        deferred.abandon(pluginId);
+        passes.syncInBackground();
       },
     }));
     const deferred: DeferredActivation = (this.deferred = new DeferredActivation({
@@ -128,7 +133,9 @@ export class PluginHost {
 
   getHoldReason(pluginId: string): string | undefined {
     const held = this.deferred.plan.holds.get(pluginId);
-    return held && t('plugins.heldForService', { service: held.hold.service });
+    if (held) return t('plugins.heldForService', { service: held.hold.service });
+    const isWaiting = this.deferred.plan.waiting.has(pluginId) && this.deferred.isPending(pluginId);
+    return isWaiting ? t('plugins.startsWhenNeeded') : undefined;
   }
 
   reload(pluginId: string): Promise<void> {

@@ -1,5 +1,6 @@
 import type { PluginQuiesceNotice, PluginWindowReport } from '#contracts/plugin-api/updates/quiesce.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { startScheduleParticipation, type ScheduleParticipant } from './activation/schedule-participation.ts';
 import type { PluginHostPorts } from './feature.ts';
 
@@ -9,12 +10,14 @@ export interface PluginWindowNoticePorts {
     | 'onHostTerminalLaunch'
     | 'onPluginsChanged'
     | 'onPluginsQuiesce'
+    | 'onPluginUpdateReturned'
     | 'pluginsQuiesceAck'
     | 'pluginsQuiesceRefuse'
     | 'scheduleCandidacy'
     | 'onScheduleRun'
     | 'scheduleReport'
   >;
+  readonly notify: (text: string, isError?: boolean) => void;
   syncEnabled(): Promise<void>;
   /** Undefined in a window that runs no plugins. A drain answers the presence from before it. */
   quiesce(notice: PluginQuiesceNotice): Promise<PluginWindowReport> | undefined;
@@ -78,6 +81,7 @@ export function subscribePluginWindowNotices(ports: PluginWindowNoticePorts): ((
     api.onPluginsChanged(() => {
       ports.syncEnabled().catch((error: unknown) => console.error('[plugins] sync failed:', error));
     }),
+    api.onPluginUpdateReturned((plugin) => ports.notify(t('plugins.updateReturnedNotice', plugin), true)),
     api.onPluginsQuiesce((notice) => {
       const answered = answers[notice.phase](notice).catch((error: unknown) =>
         console.error('[plugins] quiesce failed', error),

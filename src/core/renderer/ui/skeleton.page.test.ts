@@ -55,21 +55,14 @@ test('every label of the skeleton follows the language', () => {
   expect(unnamed).toEqual([]);
 });
 
-test('the main menu holds what this window can do, and Alt alone opens it', () => {
+test('the main menu holds what this window can do', () => {
   const ports = titleBarPorts(['new-file', 'save', 'about']);
   const bar = new TitleBar(page.titlebar, ports);
-  const press = (type: string, key: string) => window.dispatchEvent(new KeyboardEvent(type, { key }));
   const menus = () =>
     Array.from(document.querySelectorAll('.ctx-menu'), ({ children }) =>
       Array.from(children, ({ textContent }) => textContent),
     );
-  press('keydown', 'Alt');
-  press('keydown', 'f');
-  press('keyup', 'f');
-  press('keyup', 'Alt');
-  expect(menus()).toEqual([]);
-  press('keydown', 'Alt');
-  press('keyup', 'Alt');
+  bar.openMainMenu();
   expect(menus()).toEqual([['File', 'Help']]);
   document.querySelector<HTMLElement>('.ctx-item')?.click();
   expect(menus()[1]).toEqual(['New file', '', 'SaveCtrl+S']);
@@ -142,10 +135,13 @@ test('a status item that stays keeps its element and the focus', () => {
   expect([first.mock.calls.length, second.mock.calls.length]).toEqual([0, 1]);
 });
 
-test('an error stays until it is dismissed, other notices pass', async () => {
+test('an error stays until it is dismissed or put aside, other notices pass', async () => {
   const clock = createTestClock();
   const slot = page.statusBar.slots.notify;
-  const notices = new StatusNotices(slot, { clock, duration: () => 5000 });
+  const takeBack = vi.fn();
+  const putAside = vi.fn(() => takeBack);
+  vi.spyOn(document, 'hasFocus').mockReturnValueOnce(false);
+  const notices = new StatusNotices(slot, { clock, duration: () => 5000, putAside });
   notices.notify('Disk full', true);
   notices.notify('Saved');
   expect(slot.textContent).toBe('Saved');
@@ -156,6 +152,15 @@ test('an error stays until it is dismissed, other notices pass', async () => {
   expect(slot.textContent).toBe('●Disk full');
   slot.querySelector('button')?.click();
   expect(slot.textContent).toBe('');
+
+  const withdraw = notices.notify('Not found', true);
+  notices.notify('Not allowed', true, { label: 'Allow', run: vi.fn() });
+  await clock.advance(20_000);
+  expect(slot.textContent).toBe('●Not allowed+1Allow');
+  await clock.advance(20_000);
+  expect([slot.textContent, putAside.mock.calls]).toEqual(['●Not allowedAllow', [['Not found']]]);
+  withdraw();
+  expect(takeBack).toHaveBeenCalledOnce();
   notices.dispose();
 });
 

@@ -30,6 +30,8 @@ const COMMANDS = {
   'toggle-line-comment': ['edit', 'CmdOrCtrl+/'],
   'toggle-block-comment': ['edit', 'CmdOrCtrl+Shift+/'],
   'format-document': ['edit', 'Alt+Shift+F'],
+  'select-next-occurrence': ['edit', 'CmdOrCtrl+D'],
+  'select-all-occurrences': ['edit', 'CmdOrCtrl+Shift+L'],
   'expand-selection': ['edit', ''],
   'shrink-selection': ['edit', ''],
   'emmet-wrap-with-abbreviation': ['edit', ''],

@@ -151,7 +151,3 @@ export function workspaceFolderOf({ cwd, platform, workspaceFolders }: Workspace
   const selection = selectRootForPath(workspaceFolders, cwd, platform);
   return selection.state === 'selected' ? selection.root.path : undefined;
 }
-
-export function belongsToWorkspace(place: WorkspacePlace): boolean {
-  return workspaceFolderOf(place) !== undefined;
-}

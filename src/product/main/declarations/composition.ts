@@ -5,7 +5,7 @@ import { HOST_SERVICE_CONTRACTS } from '#contracts/plugin-api/services/host-cont
 import { manifestContribution, manifestRows } from '#contracts/plugin-api/packages/manifest-reading.ts';
 import type { ProductPolicy } from '#contracts/shared/product/policy.ts';
 import { parseStrictJson } from '#contracts/shared/json/index.ts';
-import { agentRegistryPolicyOf } from '#core/main/agents/registries/policy.ts';
+import { agentRegistryPolicyOf } from '#core/main/plugin-host/manager/agent-registry-policy.ts';
 import {
   admitHostConfigDescriptorData,
   CONFIG_TARGETS_SCHEMA,

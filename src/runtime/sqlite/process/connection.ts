@@ -1,8 +1,9 @@
-import { existsSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readSync } from 'node:fs';
 import { constants, DatabaseSync } from 'node:sqlite';
-import { SQLITE_LIMITS, type SqliteInit } from '#contracts/plugin-api/resources/host-requests.ts';
+import { SQLITE_LIMITS, type SqliteInit, sqliteLogOf } from '#contracts/plugin-api/resources/host-requests.ts';
 import {
   bound,
+  encoded,
   prepareSqliteStatement,
   rowsOf,
   type SqliteCell,
@@ -35,6 +36,21 @@ const GUARDED_PRAGMAS = /^(?:query_only|writable_schema|temp_store)$/;
 /** They tell where files lie, or say where to put them. */
 const LOCATING_PRAGMAS = /^(?:database_list|lock_proxy_file|\w+_directory)$/;
 
+/**
+ * Whether the database keeps a log beside it that nobody has begun. A connection that may only read would make the log's
+ * files and leave them; one that may write takes them away as it closes.
+ */
+function hasTidyLog(file: string): boolean {
+  const header = Buffer.alloc(20);
+  const descriptor = openSync(file, 'r');
+  try {
+    readSync(descriptor, header, 0, header.length, 0);
+  } finally {
+    closeSync(descriptor);
+  }
+  return header[18] === 2 && !existsSync(sqliteLogOf(file));
+}
+
 /** One connection to one file, which no statement can get past. */
 export class SqliteConnection {
   readonly database: DatabaseSync;
@@ -48,11 +64,12 @@ export class SqliteConnection {
     if (!create && !existsSync(file)) throw new SqliteFailure('sqlite_not_found');
     this.#readOnly = readOnly;
     this.database = new DatabaseSync(file, {
-      readOnly,
+      readOnly: readOnly && !hasTidyLog(file),
       timeout: SQLITE_LIMITS.busyMs,
       // The engine's memory is not the heap's: one call of a function could take all of the machine's.
       limits: { length: SQLITE_LIMITS.valueBytes },
     });
+    if (readOnly) this.database.exec('PRAGMA query_only = 1');
     this.database.setAuthorizer((action, first, second) => this.#authorize(action, first ?? '', second));
   }
 
@@ -65,7 +82,7 @@ export class SqliteConnection {
       return await work();
     } finally {
       this.#forceReadOnly = false;
-      this.internal('PRAGMA query_only = 0');
+      if (!this.#readOnly) this.internal('PRAGMA query_only = 0');
     }
   }
 
@@ -97,7 +114,8 @@ export class SqliteConnection {
       return { fields, rows, rowCount, command: 'EXECUTE', truncated: false };
     }
     let [bytes, truncated] = [0, false];
-    for (const row of rowsOf(statement, parameters)) {
+    for (const cells of rowsOf(statement, parameters)) {
+      const row = cells.map(encoded);
       truncated = rows.length === maxRows;
       if (truncated) break;
       bytes += Buffer.byteLength(JSON.stringify(row));

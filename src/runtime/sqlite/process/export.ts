@@ -1,11 +1,11 @@
 import { closeSync, openSync, writeFileSync } from 'node:fs';
-import type { DatabaseSync } from 'node:sqlite';
+import type { DatabaseSync, SQLOutputValue } from 'node:sqlite';
 import { SQLITE_LIMITS } from '#contracts/plugin-api/resources/host-requests.ts';
 import {
+  encoded,
   ident as quoted,
   prepareSqliteStatement,
   rowsOf,
-  type SqliteCell,
   SqliteFailure,
   type SqliteParameters,
 } from './statements.ts';
@@ -13,9 +13,19 @@ import {
 /** Rows are gathered to about this length before they are written. */
 const PIECE_CHARS = 65_536;
 
-function csvLine(cells: readonly SqliteCell[]): string {
-  const texts = cells.map((cell) => (typeof cell === 'object' ? cell && JSON.stringify(cell) : String(cell)));
-  return `${texts.map((text) => quoted(text ?? '')).join(',')}\r\n`;
+/** Nothing at all stands for NULL, and two quotes for an empty text. */
+function csvLine(cells: readonly SQLOutputValue[]): string {
+  const texts = cells.map(encoded).map((cell) => {
+    if (cell === null) return '';
+    return quoted(typeof cell === 'object' ? JSON.stringify(cell) : String(cell));
+  });
+  return `${texts.join(',')}\r\n`;
+}
+
+/** An integer keeps all of its digits, and is a number. */
+function jsonLine(cells: readonly SQLOutputValue[]): string {
+  const texts = cells.map((cell) => (typeof cell === 'bigint' ? String(cell) : JSON.stringify(encoded(cell))));
+  return `[${texts.join(',')}]`;
 }
 
 /** This process may not flush: the host does, when it publishes the file. It also removes what a failure leaves. */
@@ -41,7 +51,7 @@ export function exportSqlite(
   try {
     for (const row of rowsOf(statement, parameters)) {
       if (++rows > SQLITE_LIMITS.exportRows) throw new SqliteFailure('sqlite_export_row_limit');
-      piece += format === 'json' ? `${rows > 1 ? ',' : ''}\n${JSON.stringify(row)}` : csvLine(row);
+      piece += format === 'json' ? `${rows > 1 ? ',' : ''}\n${jsonLine(row)}` : csvLine(row);
       if (piece.length >= PIECE_CHARS) write();
     }
     if (format === 'json') piece += '\n]}\n';

@@ -35,15 +35,16 @@ export function bound(parameters: SqliteParameters): SQLInputValue[] {
   );
 }
 
-function encoded(value: SQLOutputValue): SqliteCell {
+/** Integers become their exact decimal text. */
+export function encoded(value: SQLOutputValue): SqliteCell {
   if (typeof value === 'bigint') return String(value);
   if (value === Infinity || value === -Infinity) return value > 0 ? 'Inf' : '-Inf';
   return value instanceof Uint8Array ? { __binary: Buffer.from(value).toString('base64') } : value;
 }
 
-/** One row at a time. Integers come as their exact decimal text. */
-export function* rowsOf(statement: StatementSync, parameters: SqliteParameters): Generator<SqliteCell[]> {
-  for (const row of statement.iterate(...bound(parameters))) yield (row as unknown as SQLOutputValue[]).map(encoded);
+/** One row at a time, with integers of any size. */
+export function rowsOf(statement: StatementSync, parameters: SqliteParameters): Iterable<SQLOutputValue[]> {
+  return statement.iterate(...bound(parameters)) as Iterable<unknown> as Iterable<SQLOutputValue[]>;
 }
 
 export function ident(name: string): string {

@@ -26,7 +26,31 @@ function endActivation(): void {
   if (!navigator.userActivation.isActive) return;
   document.createElement('input').showPicker();
 }
-window.addEventListener('focus', endActivation);
+
+/** By then a page has heard that the keyboard is elsewhere, and may not take it any more. */
+const HEARD_MS = 1_000;
+let returnedAt = Number.NEGATIVE_INFINITY;
+/** Where the pointer lay when the keyboard came back: a person who goes to a page moves it there, and presses. */
+let pointed: Element | null = null;
+let focused: HTMLElement | null = null;
+const follow = ({ target }: FocusEvent): void => {
+  if (target !== host && target instanceof HTMLElement) focused = target;
+};
+window.addEventListener('focusin', follow, true);
+window.addEventListener('focus', () => {
+  endActivation();
+  returnedAt = performance.now();
+  pointed = root.querySelector(':hover');
+});
+const mayLeave = (): void => void (returnedAt = Number.NEGATIVE_INFINITY);
+window.addEventListener('keydown', ({ key }) => key === 'Tab' && mayLeave(), true);
+window.addEventListener('blur', () => {
+  const frame = root.activeElement;
+  const isPressed = frame !== pointed && frame?.matches(':hover');
+  if (!frame || isPressed || performance.now() - returnedAt > HEARD_MS) return;
+  // The page has moved the focus within itself, and taken the keyboard along. Nobody gets it while it moves.
+  setTimeout(() => root.activeElement === frame && focused?.focus());
+});
 
 const viewFrames: ViewFrames = {
   add(id, attributes) {
@@ -45,7 +69,10 @@ const viewFrames: ViewFrames = {
     if (!visible && root.activeElement === frame) frame.blur();
     frame.inert = !visible;
   },
-  focus: (id) => frames.get(id)?.focus(),
+  focus(id) {
+    mayLeave();
+    frames.get(id)?.focus();
+  },
   remove(id) {
     frames.get(id)?.remove();
     frames.delete(id);

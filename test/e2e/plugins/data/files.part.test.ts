@@ -72,7 +72,7 @@ function holds(processId: number, file: string): boolean {
 
 test('a plugin works in the project, reads a log of 10 MiB, exports it and reads a picked file', long, async () => {
   const { application, folder, outside, spool } = await running();
-  const copies = filesBelow(spool).length;
+  const copies = existsSync(spool) ? filesBelow(spool).length : 0;
   const log = Array.from({ length: 300_000 }, (_, line) => `${line} 😀 строка журнала\n`).join('');
   put(join(folder, 'notes/a.txt'), 'a note');
   put(join(folder, 'large.log'), log);
@@ -89,6 +89,9 @@ test('a plugin works in the project, reads a log of 10 MiB, exports it and reads
     kept: 'a note',
     escape: 'root_escape',
     byPath: 'EACCES',
+    asset: { text: 'tables\n', nextOffset: 12, totalChars: 12 },
+    noAsset: null,
+    pastItsEnd: 'plugin_asset_page_invalid',
     withoutGesture: expect.stringMatching(/consent_required|action_context/),
   });
   expect(existsSync(join(folder, 'notes/a.txt'))).toBe(false);
@@ -180,7 +183,7 @@ test(
     await expect
       .poll(() => JSON.parse(readFileSync(join(folder, 'report.json'), 'utf8')), patience)
       .toEqual({ sum: '42', outside: 'root_escape', remote: 'plugin_principal_denied' });
-    const kernels = processesWith('ipykernel_launcher').filter((pid) => folderOf(pid) === folder);
+    const kernels = processesWith('notebook/kernel.py').filter((pid) => folderOf(pid) === folder);
     const started = [...kernels, ...kernels.map((pid) => parentOf(pid)!)];
     expect(started).toHaveLength(2);
     const { root } = await callerFor(application, 'reader')('locateInRoots', folder, 'PRINCIPAL');

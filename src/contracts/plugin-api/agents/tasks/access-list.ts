@@ -12,7 +12,6 @@ import {
 } from '../../../shared/records/shapes.ts';
 import { freezeTree } from '../../contracts/freeze-tree.ts';
 import { ownRow } from '../../contracts/own.ts';
-import { AGENT_TASK_PROFILE_ROLES } from './consent.ts';
 
 /** Of a task's access list and journal. Sizes are UTF-8 bytes. */
 export const AGENT_TASK_LIMITS = Object.freeze({
@@ -54,8 +53,6 @@ const ROLE_OPERATIONS = {
 } as const;
 export type AgentTaskRole = keyof typeof ROLE_OPERATIONS;
 export const isAgentTaskRole = oneOf(...(Object.keys(ROLE_OPERATIONS) as AgentTaskRole[]));
-export const isAgentTaskProfileRole = oneOf(...AGENT_TASK_PROFILE_ROLES);
-
 /** There is no task yet whose list could allow them. */
 export const AGENT_TASK_ROLE_FREE_OPERATIONS: readonly string[] = Object.freeze(['create']);
 

@@ -96,10 +96,6 @@ export function pluginDeclaredFeatureEntries(manifest: unknown): readonly Plugin
   return Object.freeze(features.map(([id, entry]) => Object.freeze({ id, entry })));
 }
 
-export function pluginFeatureEntryFor(manifest: unknown, id: string): string | null {
-  return pluginDeclaredFeatureEntries(manifest).find((feature) => feature.id === id)?.entry ?? null;
-}
-
 export const isPluginAssetId = isPluginLocalId;
 
 export function pluginManifestAssetsIssue(assets: unknown): PluginManifestIssue | null {

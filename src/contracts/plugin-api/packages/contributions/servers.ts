@@ -13,7 +13,6 @@ export const MAX_PLUGIN_LANGUAGE_SERVER_LANGUAGES = 16;
 export const MAX_PLUGIN_DEBUG_ADAPTERS = 8;
 
 export const PLUGIN_LANGUAGE_SERVER_START_KINDS = Object.freeze(['sidecar', 'nativeProfile'] as const);
-export const PLUGIN_DEBUG_ADAPTER_START_KINDS = PLUGIN_LANGUAGE_SERVER_START_KINDS;
 export type PluginServerStartKind = (typeof PLUGIN_LANGUAGE_SERVER_START_KINDS)[number];
 
 /** The id of a server or an adapter, and those of its languages and of its process. */

@@ -130,11 +130,6 @@ export function compileBuiltinServiceAsset(document: unknown): BuiltinServiceAss
   });
 }
 
-/** For a document that is written in the program. */
-export function defineBuiltinServiceContract(document: unknown): PluginServiceContract {
-  return compileBuiltinServiceAsset(document).contract;
-}
-
 function contractOf(asset: NormalizedBuiltinServiceAsset): PluginServiceContract {
   const validatorOf = (node: BuiltinSchemaNode) => (value: unknown) =>
     builtinValueMatches(value, node, asset.definitions);

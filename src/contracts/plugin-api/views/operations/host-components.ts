@@ -42,8 +42,6 @@ export type PluginViewHostComponent = {
   };
 }[PluginViewComponentName];
 
-export const PLUGIN_VIEW_HOST_COMPONENTS = Object.freeze(Object.keys(PROPS) as PluginViewComponentName[]);
-
 export function isPluginViewHostComponent(value: unknown): value is PluginViewHostComponent {
   return (
     isRecord(value) &&

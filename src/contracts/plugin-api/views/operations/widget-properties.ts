@@ -6,7 +6,6 @@ import {
   either,
   having,
   listOf,
-  nullable,
   oneOf,
   optional,
   shape,
@@ -75,10 +74,6 @@ export const isPluginTreeRow = shape({
 });
 export type PluginTreeRow = Tested<typeof isPluginTreeRow>;
 
-export const isPluginTreeRows = distinct(listOf(isPluginTreeRow, 0, TREE.rowsPerRequest), byId);
-/** Null stands for every open node. */
-export const isPluginTreeInvalidate = nullable(distinct(listOf(isPluginTreeNodeId, 0, TREE.invalidateNodes)));
-
 /** How the window writes a text that only it holds. */
 export const HOST_TEXT_SHAPE = Object.freeze({
   format: optional(oneOf('plain', 'json-string', 'yaml-scalar')),
@@ -87,11 +82,6 @@ export const HOST_TEXT_SHAPE = Object.freeze({
   suffix: optional(shortText),
   emptyText: optional(shortText),
 });
-
-/** Other members are the business of the record that carries the shape. */
-export function isHostTextShape(value: unknown): boolean {
-  return isRecord(value) && Object.entries(HOST_TEXT_SHAPE).every(([key, test]) => test(value[key]));
-}
 
 export const isPluginViewSplitPane = having(
   shape({

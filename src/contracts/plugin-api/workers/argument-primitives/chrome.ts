@@ -7,7 +7,7 @@ import {
 } from '../../packages/contributions/bar-items.ts';
 import { resolvePluginIcon } from '../../views/icons.ts';
 import { PLUGIN_WORKER_EDITOR_LIMITS, PLUGIN_WORKER_MENU_LIMITS } from '../limits.ts';
-import { isBoolean, isIdentifier, isLocalizedTextValue, isNumber, isPath, isRecord } from './primitives.ts';
+import { isBoolean, isIdentifier, isLocalizedTextValue, isNumber, isPath } from './primitives.ts';
 import { argumentList, distinct, either, having, listOf, oneOf, optional, shape, text, type Tested } from './shapes.ts';
 
 const MAX_ICON_LENGTH = 16_384;
@@ -44,13 +44,6 @@ const CHANGEABLE_FIELDS = {
   busy: flag,
 };
 const FIELDS = { ...CHANGEABLE_FIELDS, actionSlots: isDeclaredActionSlots };
-
-export const TITLE_BAR_KEYS: readonly string[] = Object.freeze(['id', ...Object.keys(FIELDS)]);
-
-/** The known fields of an item. Other keys are not looked at. */
-export function isTitleBarFields(spec: unknown): boolean {
-  return isRecord(spec) && Object.entries(FIELDS).every(([key, test]) => test(spec[key]));
-}
 
 export const isTitleBarItem = shape({ id: isIdentifier, ...FIELDS });
 export type TitleBarItem = Tested<typeof isTitleBarItem>;

@@ -1,18 +1,7 @@
-import { ownRow } from '../../contracts/own.ts';
 import { PLUGIN_WORKER_PDF_LIMITS } from '../limits.ts';
 import { isPluginWorkerPath } from './files.ts';
 import { isIdentifier, isNumber } from './primitives.ts';
-import {
-  argumentList,
-  having,
-  nullable,
-  oneOf,
-  shape,
-  text,
-  wholeNumber,
-  type AnyTest,
-  type Tested,
-} from './shapes.ts';
+import { argumentList, having, nullable, oneOf, shape, text, wholeNumber, type Tested } from './shapes.ts';
 
 export const isPdfPassword = nullable(text(0, 1024));
 export const isPdfDocumentHandle = isIdentifier;
@@ -50,7 +39,3 @@ export const PDF_DOCUMENT_ARGUMENTS = Object.freeze({
   'documents.pdf.print': documentAlone,
   'documents.pdf.close': documentAlone,
 });
-
-export function isPdfDocumentArgs(method: unknown, args: unknown): boolean {
-  return ownRow<AnyTest>(PDF_DOCUMENT_ARGUMENTS, method)?.(args) ?? false;
-}

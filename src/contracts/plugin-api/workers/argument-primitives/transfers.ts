@@ -1,10 +1,9 @@
 /** Sidecar transfers and tunnels: both are held by a ref, and watched from the revision last seen. */
-import { ownRow } from '../../contracts/own.ts';
 import { isPluginOpaqueRef } from '../../contracts/refs.ts';
 import { isPluginTunnelRequest } from '../../tunnels/request.ts';
 import { isPluginSidecarTransferSlots } from '../sidecar-transfer.ts';
 import { isIdentifier, isRecord } from './primitives.ts';
-import { argumentList, having, oneOf, shape, wholeNumber, type AnyTest } from './shapes.ts';
+import { argumentList, having, oneOf, shape, wholeNumber } from './shapes.ts';
 
 const refAlone = argumentList(isPluginOpaqueRef);
 const refAndRevision = argumentList(isPluginOpaqueRef, wholeNumber());
@@ -24,7 +23,3 @@ export const TRANSFER_TUNNEL_ARGUMENTS = Object.freeze({
   'tunnels.stop': refAlone,
   'tunnels.close': refAlone,
 });
-
-export function isTransferTunnelArgs(method: unknown, args: unknown): boolean {
-  return ownRow<AnyTest>(TRANSFER_TUNNEL_ARGUMENTS, method)?.(args) ?? false;
-}

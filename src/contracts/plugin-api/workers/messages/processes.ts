@@ -74,8 +74,6 @@ const isProcessExit = having(
   (exit) => exit.nativeState === undefined || exit.nativeState.process.handle === exit.processId,
 );
 
-export const isPluginWorkerProcessMessage = either(isProcessOutput, isProcessExit);
-
 const streamId = isIdentifier;
 const status = wholeNumber(0, 999);
 const isHttpStreamEvent = either(

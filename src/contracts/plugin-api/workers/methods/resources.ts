@@ -1,5 +1,6 @@
 /** Snapshots and chosen files. One that only uses a ref needs no capability: the method that gave the ref did. */
 import { isPluginOpaqueRef as isRef, isRootRefValue } from '../../contracts/refs.ts';
+import { MAX_ARTIFACT_PATH } from '../../packages/limits.ts';
 import { PLUGIN_RESOURCE_TEXT_LIMITS, PLUGIN_RESOURCE_WRITE_POLICIES } from '../../resources/records.ts';
 import { isPluginWorkerPath, isRootRelativeLocation } from '../argument-primitives/files.ts';
 import { argumentList, oneOf, text, wholeNumber } from '../argument-primitives/shapes.ts';
@@ -34,6 +35,9 @@ export const resources = {
     refs: ['ResourceRef', 'RootRef'],
     args: argumentList(isRef, isRootRefValue, isRootRelativeLocation, oneOf(...PLUGIN_RESOURCE_WRITE_POLICIES)),
   }),
+  /** A page of a text of the package: by its id in the manifest's "assets", or by its path. Null when there is none. */
+  'resource.readAsset': method({ detachable: true, args: argumentList(text(1, MAX_ARTIFACT_PATH), wholeNumber()) }),
+
   'resource.stat': method(snapshot),
   'resource.readText': method(snapshot),
   'resource.close': method(snapshot),
@@ -58,6 +62,12 @@ export const resources = {
     ...picker,
     refs: ['ActionContext', 'SaveTargetRef'],
     args: argumentList(text(1, MAX_FILE_NAME_LENGTH)),
+  }),
+  /** Shows the person where a save landed, in the system's file manager. It spends the "dialog" slot. */
+  'ui.revealSaved': method({
+    capability: 'files-picked',
+    refs: ['ActionContext', 'SavedLocationRef'],
+    args: refAlone,
   }),
   'resource.snapshotPicked': method({
     ...copy,

@@ -1,5 +1,5 @@
 /** The small methods that need no capability: notices, the clipboard, a plugin's own settings, refs and workers. */
-import { isPluginRefKind } from '../../contracts/refs.ts';
+import { isPluginOpaqueRef, isPluginRefKind } from '../../contracts/refs.ts';
 import { WIRE_FORBIDDEN_KEYS } from '../limits.ts';
 import { isBoolean, isIdentifier, isLocalizedTextValue, isRecord } from '../argument-primitives/primitives.ts';
 import { argumentList, atLeast, either, having, optional, shape, text } from '../argument-primitives/shapes.ts';
@@ -15,6 +15,8 @@ export const PLUGIN_NOTIFICATION_METHODS: readonly string[] = Object.freeze(['ui
 export const windowBasics = {
   'ui.notify': method({ args: argumentList(isLocalizedTextValue, optional(shape({ error: optional(isBoolean) }))) }),
   'clipboard.writeText': method({ args: argumentList(text(0, MAX_CLIPBOARD_LENGTH)), refs: ['ActionContext'] }),
+  /** A PNG that the host has drawn for the plugin, such as a render of its visual. */
+  'clipboard.writeImage': method({ args: argumentList(isPluginOpaqueRef), refs: ['ActionContext', 'ResourceRef'] }),
   'settings.get': method({ args: argumentList(isSettingKey), detachable: true }),
   'settings.set': method({ args: atLeast(2, argumentList(isSettingKey, isPluginWorkerRpcValue)) }),
   /** The kind, and the ref that is to outlive its call or its view. */

@@ -68,6 +68,8 @@ const asGiven = { sends: 'as-given' } as const;
 export const pluginListingChannels = {
   /** Whether there is any package. It reads none, so a window can load its plugin host while they are listed. */
   pluginsPresent: request<() => boolean>('plugins:present', [], { binding: 'window' }),
+  /** Whether the application was started without any plugins. */
+  pluginsDisabled: request<() => boolean>('plugins:disabled', []),
   pluginsList: request<() => readonly PluginPackageEntry[]>('plugins:list', []),
   /** The text of the catalogue, or null when there is none for this window. */
   pluginsHostActions: request<() => string | null>('plugins:host-actions', [], {

@@ -137,6 +137,12 @@ export const pluginResourceChannels = {
   ),
   closeResourceText: closing('resource:text-close'),
 
+  /** Puts a PNG that the host has drawn for the plugin on the clipboard. */
+  copyResourceImage: request<(resource: PluginRef, principal: Principal) => void>('resource:copy-image', [
+    ref,
+    principal,
+  ]),
+
   textStreamRead: request<(stream: PluginRef, cursor: number, principal: Principal) => PluginTextStreamPage>(
     'text-stream:read',
     [ref, count, principal],
@@ -175,5 +181,10 @@ export const pluginTargetChannels = {
     'targets:write-resource',
     [ref, ref, principal],
   ),
+  /** Shows the person where a save landed. */
+  revealSavedLocation: request<(saved: PluginRef, principal: Principal) => void>('targets:reveal-saved', [
+    ref,
+    principal,
+  ]),
   closeFileTarget: closing('targets:close'),
 };

@@ -1,6 +1,6 @@
 import type { PluginSelectionRecord } from '../../../plugin-api/services/selection-records.ts';
 import { event, request } from '../channel.ts';
-import { nullable, parsedLater, text, wholeNumber } from '../checks.ts';
+import { nullable, oneOf, parsedLater, text, wholeNumber } from '../checks.ts';
 import { pluginPrincipal, type PluginPrincipal } from '../principal.ts';
 
 /** By selection key. */
@@ -31,8 +31,28 @@ export const pluginSelectionChannels = {
   ),
 };
 
+/** What there is to say of a plugin's last update, and to decide about it. */
+export interface PluginUpdateStanding {
+  readonly pluginId: string;
+  readonly opId: string;
+  /** "stuck": the new version has failed, and the old one could not be brought back. */
+  readonly state: 'watched' | 'failed' | 'stuck' | 'returning' | 'returned';
+  readonly canReturn: boolean;
+}
+
+export const PLUGIN_UPDATE_CHOICES = ['keep', 'rollback', 'seen'] as const;
+export type PluginUpdateChoice = (typeof PLUGIN_UPDATE_CHOICES)[number];
+
 /** What tells that an update was a good one. */
 export const pluginHealthChannels = {
+  pluginUpdateStandings: request<() => readonly PluginUpdateStanding[]>('plugins:update-standings', []),
+  /** False when there is nothing left to decide, as another window or instance was faster. */
+  pluginUpdateDecide: request<(opId: string, choice: PluginUpdateChoice) => boolean>('plugins:update-decide', [
+    text({ min: 1, max: 64 }),
+    oneOf(...PLUGIN_UPDATE_CHOICES),
+  ]),
+  /** An update has failed, and the versions before it are back without anybody's asking. */
+  onPluginUpdateReturned: event<{ readonly name: string; readonly version: string }>('plugins:update-returned'),
   /** One piece of work that the plugin has done. A surface or origin that doesn't count is passed over. */
   reportPluginWorkSucceeded: request<(principal: PluginPrincipal, surface: string, origin: string) => void>(
     'plugins:work-succeeded',

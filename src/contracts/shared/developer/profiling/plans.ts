@@ -147,8 +147,6 @@ export const profileRunRequest: Check<ProfileRunRequest> = record({
   runToken,
 });
 
-export const isProfilerId = guardOf<ProfilerId>(profilerId);
-export const isProfileUnavailableReason = guardOf<ProfileUnavailableReason>(unavailableReason);
 export const isProfilePlan = guardOf<ProfilePlan>(plan);
 export const isProfileRunRequestWire = guardOf<ProfileRunRequest>(profileRunRequest);
 

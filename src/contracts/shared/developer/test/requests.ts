@@ -202,4 +202,3 @@ export const coverageImportRequest: Check<CoverageImportRequest> = record({
 });
 
 export const isTestPrepareRequestWire = guardOf(testPrepareRequest);
-export const isCoverageImportRequestWire = guardOf(coverageImportRequest);

@@ -139,12 +139,9 @@ const runPlan: Check<TestRunPlan> = record({
   report: reportPlan,
 });
 
-export const isTestRunnerId = guardOf(testRunnerId);
 export const isTestRunScope = guardOf(testRunScope);
 export const isTestRunRef = guardOf(testRunRef);
 export const isTestSourceLocation = guardOf(testSourceLocation);
-export const isTestProcessPlan = guardOf(processPlan);
-export const isTestReportPlan = guardOf(reportPlan);
 export const isTestRunPlan = guardOf(runPlan);
 
 /** The toolchain that a runner needs. Nobody selects one for "cmake": its programs come from the search path. */

@@ -79,6 +79,8 @@ export const commands = {
   'toggle-line-comment': { en: 'Toggle line comment', ru: 'Закомментировать строку' },
   'toggle-block-comment': { en: 'Toggle block comment', ru: 'Закомментировать блок' },
   'format-document': { en: 'Format document', ru: 'Форматировать документ' },
+  'select-next-occurrence': { en: 'Select next occurrence', ru: 'Выделить следующее вхождение' },
+  'select-all-occurrences': { en: 'Select all occurrences', ru: 'Выделить все вхождения' },
   'expand-selection': { en: 'Expand selection', ru: 'Расширить выделение' },
   'shrink-selection': { en: 'Shrink selection', ru: 'Сузить выделение' },
   'emmet-wrap-with-abbreviation': { en: 'Emmet: wrap with abbreviation', ru: 'Emmet: обернуть сокращением' },

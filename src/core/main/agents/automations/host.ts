@@ -11,7 +11,7 @@ import { isStateKey } from '../../workspace/store/state-directory.ts';
 import { readAgentAutomationCatalog, type AgentAutomationEntry } from './catalogue.ts';
 import type { AutomationPorts, AutomationScheduleRun } from './contract.ts';
 import { automationScheduleDeclaration, automationTaskId } from './declarations.ts';
-import { automationDeadline, automationFailureCode, observeAutomationOperation } from './operation.ts';
+import { automationDeadline, automationFailureCode, observeAutomationOperation, RESTARTED } from './operation.ts';
 import { deliverAutomationOutput } from './outputs.ts';
 import type { AutomationConsent } from './store.ts';
 import { AgentWakeupOwner } from './wakeups.ts';
@@ -49,6 +49,7 @@ export class AgentAutomationHost {
     this.wakeups = new AgentWakeupOwner(ports);
     try {
       this.wakeups.restore();
+      this.#endAbandonedRuns();
     } catch (error) {
       // A store that can't be read refuses each call, and must not take the sessions with it.
       ports.log?.('automation_wakeup_state_failure', error);
@@ -280,6 +281,24 @@ export class AgentAutomationHost {
       ...(pauseCode !== null && { reason: pauseCode }),
       ...(plan.kind === 'idle' && { nextDueAt: plan.nextDueAtMs }),
     };
+  }
+
+  /** At the start nothing runs here. What another process runs has a schedule that says so. */
+  #endAbandonedRuns(): void {
+    const { store, scheduler } = this.#ports;
+    const runsElsewhere = ({ projectKey, automationId }: AgentAutomationRun): boolean => {
+      const { scheduleKey } = this.#consentOf(`${projectKey}:${automationId}`) ?? {};
+      return scheduleKey !== undefined && scheduler.journal.get(scheduleKey)?.state === 'running';
+    };
+    const abandoned = store.snapshot().history.filter((run) => run.outcome === 'running' && !runsElsewhere(run));
+    if (abandoned.length === 0) return;
+    const ids = new Set(abandoned.map(({ id }) => id));
+    store.change((state) => ({
+      ...state,
+      history: state.history.map((run) =>
+        ids.has(run.id) ? { ...run, outcome: 'outcome_unknown', code: RESTARTED } : run,
+      ),
+    }));
   }
 
   #isOff(projectKey: string): boolean {

@@ -1,5 +1,8 @@
 import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 
+/** Of what ran when the application ended: it may have done its work. */
+export const RESTARTED = 'automation_restart_outcome_unknown';
+
 const cancelled = (): Error => new Error('automation_cancelled');
 
 /** Runs it as the scope's. Whoever waits hears at once when the scope ends, also from an operation that goes on. */

@@ -14,7 +14,7 @@ import { createResourceScope, type DefaultResourceScope } from '#core/shared/lif
 import { isStateKey } from '../../workspace/store/state-directory.ts';
 import type { AutomationPorts, AutomationScheduleRun } from './contract.ts';
 import { wakeupScheduleDeclaration } from './declarations.ts';
-import { automationDeadline, automationFailureCode, observeAutomationOperation } from './operation.ts';
+import { automationDeadline, automationFailureCode, observeAutomationOperation, RESTARTED } from './operation.ts';
 
 type WakeupState = AgentWakeupRecord['state'];
 
@@ -112,9 +112,10 @@ export class AgentWakeupOwner {
       // Another process of the profile is at it.
       if (schedule?.state === 'running') continue;
       if (state !== 'scheduled') {
+        if (state === 'running') this.#finish(id, 'outcome_unknown', RESTARTED);
         if (schedule) scheduler.retire(schedule.key);
       } else if (schedule?.state === 'paused') {
-        this.#finish(id, 'outcome_unknown', 'automation_restart_outcome_unknown');
+        this.#finish(id, 'outcome_unknown', RESTARTED);
       } else if (!schedule || schedule.state === 'disabled' || schedule.state === 'unavailable') {
         try {
           const key = this.#enableSchedule(wakeup);

@@ -7,7 +7,7 @@ import type { ConfigHostSourceProvider } from '../../plugin-host/config/catalog/
 import type { SecretsStore } from '../../settings/secrets/secrets-store.ts';
 import { captureRegistryCaller, type RegistryCallerPorts } from '../registries/caller.ts';
 import { RegistryStores } from '../registries/documents.ts';
-import type { AgentRegistryPolicy } from '../registries/policy.ts';
+import type { AgentRegistryPolicy } from '../../plugin-host/manager/agent-registry-policy.ts';
 import { createMcpRegistryConfigSource } from './config-source.ts';
 import type { McpCredentialValue } from './credential-method.ts';
 import { McpCredentials } from './credentials.ts';

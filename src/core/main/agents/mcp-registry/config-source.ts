@@ -4,7 +4,7 @@ import { isRegistryScope, type RegistryScope } from '#contracts/shared/agent-reg
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import type { ConfigHostSourceProvider } from '../../plugin-host/config/catalog/contract.ts';
-import { AGENT_REGISTRY_POLICY, type AgentRegistryPolicy } from '../registries/policy.ts';
+import { AGENT_REGISTRY_POLICY, type AgentRegistryPolicy } from '../../plugin-host/manager/agent-registry-policy.ts';
 import { mcpRegistryAgentEntry } from './agent-entry.ts';
 import type { McpRegistryOwner } from './owner.ts';
 

@@ -4,7 +4,7 @@ import {
   type McpRegistryServer,
 } from '#contracts/shared/agent-registries/mcp-servers.ts';
 import type { RegistryScope } from '#contracts/shared/agent-registries/names.ts';
-import { parseRegistryDocument, registryFile, RegistryStore, type RegistryKind } from '../registries/documents.ts';
+import { registryFile, type RegistryKind } from '../registries/documents.ts';
 
 export const MCP_REGISTRY: RegistryKind<McpRegistryServer> = {
   folder: 'agent-mcp-registry',
@@ -20,14 +20,4 @@ export const MCP_REGISTRY: RegistryKind<McpRegistryServer> = {
 
 export function mcpRegistryFile(dataDirectory: string, scope: RegistryScope, project: string | null): string {
   return registryFile(MCP_REGISTRY, dataDirectory, scope, project);
-}
-
-export function parseMcpRegistryDocument(text: string): readonly McpRegistryServer[] | null {
-  return parseRegistryDocument(text, MCP_REGISTRY);
-}
-
-export class McpRegistryStore extends RegistryStore<McpRegistryServer> {
-  constructor(file: string) {
-    super(file, MCP_REGISTRY);
-  }
 }

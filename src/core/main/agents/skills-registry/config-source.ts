@@ -7,7 +7,7 @@ import type {
   ConfigSourceRequest,
   OwnedDirectoryPublication,
 } from '../../plugin-host/config/catalog/contract.ts';
-import { AGENT_REGISTRY_POLICY, type AgentRegistryPolicy } from '../registries/policy.ts';
+import { AGENT_REGISTRY_POLICY, type AgentRegistryPolicy } from '../../plugin-host/manager/agent-registry-policy.ts';
 import type { SkillsRegistryOwner } from './owner.ts';
 
 type Owner = Pick<SkillsRegistryOwner, 'inspect' | 'read'>;

@@ -5,7 +5,7 @@ import type { LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import { createContainmentProbes } from '../containment/backends/probes.ts';
 import { containmentBackendFor } from '../containment/backends/backend.ts';
 import { AgentWorkspaceSharedCapacity } from '../containment/capacity/shared-capacity.ts';
-import type { ContainmentBackend, ContainmentProfile } from '../containment/launch/contract.ts';
+import type { ContainmentBackend, ContainmentProfile } from '../../platform/containment/contract.ts';
 import { inheritedDescriptors } from '../containment/launch/inherited-descriptors.ts';
 import { PLUGIN_CONTAINMENT_POLICY } from '../containment/launch/policy.ts';
 import { createContainedAgentComposition } from '../containment/route/composition.ts';

@@ -8,7 +8,7 @@ import { snapshotCaptureFor } from '../containment/snapshot/capture.ts';
 import type { CaptureLimits, CaptureOptions, WorkspaceSnapshot } from '../containment/snapshot/contract.ts';
 import { SNAPSHOT_BACKEND_CATALOGUE } from '../containment/snapshot/limits.ts';
 import { WorkspaceSnapshotError } from '../containment/snapshot/snapshot-errors.ts';
-import type { SnapshotGit } from '../containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
 import { leaseFailure, LeaseRefusal, leaseSuccess, refuseLease } from './answers.ts';
 import type { LeaseOrigin, LeaseOutcome, LeaseOwner, LeaseRecord } from './contract.ts';
 import type { LeaseCore } from './core.ts';

@@ -8,6 +8,7 @@ import { generationLayout } from '../containment/snapshot/generations.ts';
 import { leaseError, leaseSuccess, NO_SUCH_LEASE } from './answers.ts';
 import type { LeaseOwner, LeaseRecord } from './contract.ts';
 import type { LeaseCore } from './core.ts';
+import { UNSCANNED } from './states.ts';
 
 /** What the ledger says of a change that belongs to an apply. */
 export type PublicationOutcome = (publication: ApplyPublication) => Promise<'committed' | 'unchanged' | 'conflict'>;
@@ -29,7 +30,9 @@ export class LeaseSessionCheckpoints {
       const record = found.sessionCheckpoint ? await this.settle(found) : found;
       const { originRoot, journalFile, snapshot, publication = null } = input;
       const checkpoint = { originRoot, journalFile, generationRoot: snapshot.layout.root, publication };
-      const begun = await this.#core.write(record, { sessionCheckpoint: checkpoint });
+      // What was scanned is not what the copy holds from here on.
+      const isScanned = record.mode === 'isolated' && record.state === 'awaiting-review';
+      const begun = await this.#core.write(record, { sessionCheckpoint: checkpoint, ...(isScanned && UNSCANNED) });
       try {
         await mutation();
       } finally {

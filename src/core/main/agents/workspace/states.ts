@@ -73,3 +73,13 @@ export function isLiveAgentWorkspaceState(state: LeaseState): boolean {
 export function keepsGeneration(state: LeaseState): boolean {
   return isLiveAgentWorkspaceState(state) || state === 'cleanup-uncertain';
 }
+
+/** Of a copy that has changed since it was scanned. */
+export const UNSCANNED = Object.freeze({
+  state: 'running',
+  changeSet: null,
+  rejected: null,
+  outcome: null,
+  resumeOperation: null,
+  apply: null,
+});

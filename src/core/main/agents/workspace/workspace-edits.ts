@@ -11,7 +11,7 @@ import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
 import { hasExactKeys, isRecord } from '#contracts/shared/records/members.ts';
 import { headOf } from '../containment/snapshot/origin-listing.ts';
 import { isExecutable } from '../containment/snapshot/regular-file.ts';
-import type { SnapshotGit } from '../containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
 import { GENERATION_GONE, leaseFailure, leaseSuccess, refuseLease, wrongState } from './answers.ts';
 import type { LeaseOwner, LeaseRecord } from './contract.ts';
 import type { LeaseCore } from './core.ts';

@@ -6,7 +6,7 @@ import type { LeaseIdentity, LeaseOrigin, LeaseOwner, LeaseRecord } from './cont
 import type { LeaseCore } from './core.ts';
 import type { LeaseEndings } from './endings.ts';
 import type { LeaseInteractiveRuns } from './interactive-runs.ts';
-import { isLiveAgentWorkspaceState, isMutableBeforeScan } from './states.ts';
+import { isLiveAgentWorkspaceState, isMutableBeforeScan, UNSCANNED } from './states.ts';
 
 const NOT_RETAINED = leaseFailure('workspace_workstream_retained', 'the workstream does not retain this lease');
 
@@ -57,8 +57,7 @@ export class LeaseWorkstreams {
       if (record.workstreamId !== workstreamId) return NOT_RETAINED;
       if (record.backend === 'host' && isMutableBeforeScan(record.state)) return await this.#answer(record);
       if (record.backend !== 'host' || record.state !== 'awaiting-review') return wrongState(record.state);
-      const dropped = { changeSet: null, rejected: null, outcome: null, resumeOperation: null, apply: null } as const;
-      return await this.#answer(await this.#core.write(record, { ...dropped, state: 'running' }));
+      return await this.#answer(await this.#core.write(record, UNSCANNED));
     });
   }
 
@@ -92,6 +91,17 @@ export class LeaseWorkstreams {
     const record = await this.#retained(owner, workstreamId);
     const { originRoot, workspaceId } = record;
     return Object.freeze({ lease: await this.#core.view(record), originRoot, workspaceId });
+  }
+
+  /** A crash, or an apply that was finished by itself, may have left the workstream without a word of it. */
+  async end({ pluginId }: LeaseOwner, workstreamId: string): Promise<'applied' | 'gone' | null> {
+    await this.#core.load();
+    await this.#core.records.refresh();
+    const own = this.#core.records
+      .all()
+      .filter((record) => record.workstreamId === workstreamId && record.owner.pluginId === pluginId);
+    if (own.some(({ state }) => isLiveAgentWorkspaceState(state))) return null;
+    return own.some(({ apply }) => apply?.outcome === 'applied') ? 'applied' : 'gone';
   }
 
   async joinRuns(owner: LeaseOwner, workstreamId: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { shippedAdapter } from '../../developer/debug/shipped-adapters.ts';
-import type { DeveloperToolSource } from '../../developer/debug/tools/contract.ts';
+import type { DeveloperToolSource } from '../../language-services/packages/developer-tools.ts';
 import { shippedPrettier } from '../../developer/quality/prettier-installation.ts';
 import { createDeveloperToolsStore } from '../../language-services/packages/hosts.ts';
 import type { HostServices } from '../feature.ts';

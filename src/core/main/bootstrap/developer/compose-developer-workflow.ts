@@ -4,7 +4,7 @@ import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { packageChannels } from '#contracts/shared/channels/lsp.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { DebugCollaborators } from '../../developer/debug/contract.ts';
-import type { DeveloperToolSource } from '../../developer/debug/tools/contract.ts';
+import type { DeveloperToolSource } from '../../language-services/packages/developer-tools.ts';
 import { resolveUserToolExecutable } from '../../developer/debug/tools/executables.ts';
 import { createManagedDebugAdapters, type ManagedDebugAdapters } from '../../developer/debug/tools/managed-adapters.ts';
 import type { Variables } from '../../developer/environment/contract.ts';

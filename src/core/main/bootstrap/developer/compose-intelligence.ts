@@ -11,7 +11,7 @@ import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-rea
 import { registerIdeIntelligenceIpc } from '../../ipc/developer/register-intelligence-ipc.ts';
 import { registerIdeKnowledgeIpc } from '../../ipc/developer/register-knowledge-ipc.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
-import { GENERATION_FENCED } from '../../workspace/frame.ts';
+import { GENERATION_FENCED } from '../../filesystem/access/workspace-frame.ts';
 import type { LanguageServicesFeature } from '../compose-language-services.ts';
 import type { HostFeature, HostServices } from '../feature.ts';
 import { runtimeConsentOf, settingsFolderOf } from '../project-consents.ts';

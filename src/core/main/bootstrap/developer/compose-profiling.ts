@@ -4,7 +4,7 @@ import { validatePerformanceProfileFact } from '#contracts/shared/developer/prof
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
 import { runParserWorker } from '#core/shared/lifecycle/parser-worker.ts';
-import { createSnapshotGit } from '../../agents/containment/snapshot/snapshot-git.ts';
+import { createSnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
 import { PROFILE_FACT_HEAP_MEGABYTES, PROFILE_FACT_TIMEOUT_MS } from '../../developer/insights/profiling/limits.ts';
 import { PerformanceBaselineStore } from '../../developer/insights/profiling/profile-evidence/baseline-store.ts';
 import { ProfileEvidence } from '../../developer/insights/profiling/profile-evidence/profile-evidence.ts';

@@ -6,7 +6,7 @@ import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.t
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { transactMachineSecrets } from '../../settings/secrets/secrets-file.ts';
-import type { WindowQuestions } from '../../workspace/questions.ts';
+import type { WindowQuestions } from '../../filesystem/access/window-questions.ts';
 import {
   protectedConfigSaveOwner,
   unavailableDisplacedImagePublisher,

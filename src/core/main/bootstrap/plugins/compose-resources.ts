@@ -69,7 +69,7 @@ export function composeResources(host: PluginHostServices, dataPlane: PluginData
 
   const channels = withResourceRefusals(host.channels);
   registerWorkspaceRootFsIpc(channels, services, access);
-  registerPluginResourceIpc(channels, services);
+  registerPluginResourceIpc(channels, services, (png) => shell.clipboard.writePng(png));
   registerPluginTargetIpc(channels, services, {
     access,
     shell,
@@ -78,7 +78,8 @@ export function composeResources(host: PluginHostServices, dataPlane: PluginData
     packageName: (pluginId) => pluginLabel(pluginId, host.confirmations.packageName(pluginId)),
   });
   const pathFiles = createPathFileEffects({ access, onDispatchedEffect, trash: (entry) => shell.trash(entry) });
-  dataPlane.join(createPluginResourceFamily(services, pathFiles, createBulkFileEffects(access, onDispatchedEffect)));
+  const bulkFiles = createBulkFileEffects(access, onDispatchedEffect);
+  dataPlane.join(createPluginResourceFamily(services, pathFiles, bulkFiles, host.manager));
 
   return {
     ...services,

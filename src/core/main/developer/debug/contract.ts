@@ -1,28 +1,11 @@
 /** What the host's debugging takes from other features. `tests` and `taskOwner` are the last argument of `composeDebug`. */
-import type { Readable, Writable } from 'node:stream';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { KillableChild } from '../../platform/process/process-tree.ts';
+import type { LaunchableAdapter } from '../../language-services/plugins/debug-adapter.ts';
 
 /** The command of the adapter that runs inside the Java language server: nothing is started for it. */
 export const JAVA_DEBUG_COMMAND = 'vorn-jdtls-debug';
-
-/** A started adapter with its three pipes; Node's `ChildProcess` has it all. */
-export interface AdapterProcess extends KillableChild {
-  readonly stdin: Writable;
-  readonly stdout: Readable;
-  readonly stderr: Readable;
-  on(event: 'error', listener: (error: Error) => void): unknown;
-  off(event: 'error', listener: (error: Error) => void): unknown;
-  once(event: 'close' | 'exit', listener: () => void): unknown;
-}
-
-/** An adapter as it is started. Its `env` lies over the launch environment of the workspace root. */
-export interface LaunchableAdapter extends ConfiguredDebugAdapter {
-  /** Starts a plugin's adapter in the place of `command`, with the arguments as they finally are. */
-  readonly spawn?: (args: readonly string[]) => AdapterProcess | Promise<AdapterProcess>;
-}
 
 export interface ResolvedDebugLaunch {
   readonly adapter: LaunchableAdapter;
@@ -48,28 +31,6 @@ export type ResolveAdapterLaunch = (
 export interface CompiledTarget {
   readonly program: string;
   readonly cwd: string;
-}
-
-export interface JavaMainClass {
-  readonly mainClass: string;
-  readonly projectName?: string;
-}
-
-export interface JavaDebugMetadata extends JavaMainClass {
-  readonly classPaths: readonly string[];
-  readonly modulePaths: readonly string[];
-}
-
-/** Debugging through the Java language server of a window. */
-export interface JavaDebugging {
-  /** Answers the port of the debug server, which runs until the signal aborts. */
-  startServer(root: string, signal: AbortSignal): Promise<number>;
-  metadata(
-    root: string,
-    source: string | undefined,
-    requested: JavaMainClass | undefined,
-    signal?: AbortSignal,
-  ): Promise<JavaDebugMetadata>;
 }
 
 export interface TestDebugLaunch {

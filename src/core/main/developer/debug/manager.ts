@@ -9,12 +9,8 @@ import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Environment } from '../../platform/process/environment.ts';
 import { DebugStartAdmissions, type ConsumedAdmission } from './admissions.ts';
-import {
-  JAVA_DEBUG_COMMAND,
-  type JavaDebugging,
-  type ResolveAdapterLaunch,
-  type ResolvedDebugLaunch,
-} from './contract.ts';
+import { JAVA_DEBUG_COMMAND, type ResolveAdapterLaunch, type ResolvedDebugLaunch } from './contract.ts';
+import type { JavaDebugging } from '../../language-services/java-debug.ts';
 import { managerDisposed, throwIfStartCancelled } from './errors.ts';
 import { listeningDebugpyPort } from './launch/adapter-arguments.ts';
 import { prepareDebugLaunch, type DebugLaunchOptions } from './launch/adapter-choice.ts';

@@ -2,7 +2,11 @@
 import path from 'node:path';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { isInsideFsPath } from '../../platform/paths/comparable-path.ts';
-import { developerToolError, type InstalledTool, type ToolProgress } from '../debug/tools/contract.ts';
+import {
+  developerToolError,
+  type InstalledTool,
+  type ToolProgress,
+} from '../../language-services/packages/developer-tools.ts';
 import { executableFingerprint, executableIdentity } from '../debug/tools/executables.ts';
 import { type DeveloperToolManager, resolvePayloadEntry } from '../debug/tools/tool-manager.ts';
 import { PRETTIER_PACKAGE_JSON_LIMIT } from './limits.ts';

@@ -5,7 +5,7 @@ import {
   type QualityFormatAnswer,
   type QualityFormatRequest,
 } from '#contracts/shared/developer/quality.ts';
-import type { DeveloperToolSource } from '../debug/tools/contract.ts';
+import type { DeveloperToolSource } from '../../language-services/packages/developer-tools.ts';
 import { DeveloperToolManager } from '../debug/tools/tool-manager.ts';
 import { formattableRoot, prettierApplicability } from './prettier-config.ts';
 import { managedPrettierResolution, type PrettierResolution, resolveProjectPrettier } from './prettier-installation.ts';

@@ -8,6 +8,7 @@ export type LaunchEnvironment = Readonly<Record<string, string>>;
 export interface StartToolchain {
   readonly executablePath: string;
   readonly realPath?: string | null;
+  readonly version?: string | null;
 }
 
 export interface EnvironmentRequest {

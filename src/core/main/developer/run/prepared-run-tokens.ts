@@ -3,7 +3,7 @@ import type { PreparedRun } from '#contracts/shared/developer/runs.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { workspaceKey } from '#core/shared/platform/workspace-identifier.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';
-import type { LaunchStore } from '../../ipc/terminal/contract.ts';
+import type { LaunchStore } from '../../terminal/launch-contract.ts';
 
 /** A window redeems a token at once; this leaves room for a question or a slow machine in between. */
 export const PREPARED_RUN_TTL_MS = 5 * 60_000;

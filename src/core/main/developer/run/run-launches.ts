@@ -6,6 +6,7 @@ import type {
   TypeScriptRunner,
 } from '#contracts/shared/developer/runs.ts';
 import { errorCode } from '../../filesystem/file-errors.ts';
+import { readsTypeScript } from '../debug/launch/generated-launch.ts';
 import { refused, resolved, type RunResolution, type RunResolutionPorts } from './contract.ts';
 import { bindingFits, projectFsFor, resolveLanguageRunLaunch } from './language-launch.ts';
 import { discoverNpmScripts } from './npm-scripts.ts';
@@ -46,7 +47,7 @@ export async function resolvePresetLaunch(
   const project = projectFsFor(ports, root);
   if (!bindingFits(plan.bindingRef, PLAN_LANGUAGES[plan.kind], project)) return refused('environment_stale_binding');
   const env = await ports.composeEnvironment({ workspaceRoot: root, envFile: null, explicitEnv: {} });
-  const { executablePath: command } = await ports.resolveBinding(plan.bindingRef);
+  const { executablePath: command, version = null } = await ports.resolveBinding(plan.bindingRef);
   if (plan.kind === 'go-run') {
     const cwd = project.directory(path.join(root, plan.moduleDir));
     if (cwd === null || project.file(path.join(cwd, 'go.mod')) === null) return refused('go-module-missing');
@@ -60,7 +61,11 @@ export async function resolvePresetLaunch(
   // By its absolute path, which no interpreter takes for one of its switches.
   const file = project.file(path.join(root, plan.file));
   if (file === null) return refused('run_start_failed');
-  if (plan.kind !== 'ts-project-runner') return resolved(plan.file, { command, args: [file], cwd: root, env });
+  if (plan.kind !== 'ts-project-runner') {
+    // As the debugger does: the application's own Node stands in for one that can't read TypeScript.
+    const isUnread = plan.kind === 'node-file' && /\.[mc]?ts$/i.test(file) && !readsTypeScript(version);
+    return resolved(plan.file, { command: isUnread ? process.execPath : command, args: [file], cwd: root, env });
+  }
   const script = runnerScript(project, plan.runner);
   if (script !== null) return resolved(plan.file, { command, args: [script, file], cwd: root, env });
   const launcher = runnerLauncher(project, plan.runner);

@@ -13,7 +13,7 @@ import { type ProjectFiles, testProject } from './testing.ts';
 const RUNS = '.vorn/run.json';
 const PROGRAM = '#!/bin/sh';
 
-function setUp(files: ProjectFiles) {
+function setUp(files: ProjectFiles, nodeVersion = '24.0.0') {
   const project = testProject({ 'bin/tool': PROGRAM, ...files });
   const { root, at, authorize } = project;
   const attachment = {};
@@ -23,7 +23,7 @@ function setUp(files: ProjectFiles) {
     authorizeWithin: authorize,
     composeEnvironment: async (request) =>
       (await resolveProcessEnvironmentPlan({ ...request, inheritedEnv: { PATH: at('bin') }, authorize })).env,
-    resolveBinding: async ({ language }) => ({ executablePath: at(`bin/${language}`) }),
+    resolveBinding: async ({ language }) => ({ executablePath: at(`bin/${language}`), version: nodeVersion }),
     resolveCommand: ({ command, ...search }) => findExecutableSync(command, search),
   });
   const workspaceId = workspaceKey(root, process.platform);
@@ -167,6 +167,17 @@ describe('a file runs as its project says', () => {
     const { binding, launchOf } = setUp({ [file]: '', ...files });
     const plan = { kind: 'language-run', file, mode: 'file', bindingRef: language && binding(language) };
     expect(await launchOf({ kind: 'preset', plan })).toBe(expected);
+  });
+
+  test.each([
+    ['22.17.1', 'a.ts', `$ ${process.execPath} /a.ts`],
+    ['22.17.1', 'a.js', '$ /bin/node /a.js'],
+    ['22.18.0', 'a.ts', '$ /bin/node /a.ts'],
+  ])('the selected Node %s runs %s if it can read it', async (version, file, expected) => {
+    const { binding, launchOf } = setUp({ [file]: '' }, version);
+    expect(await launchOf({ kind: 'preset', plan: { kind: 'node-file', bindingRef: binding('node'), file } })).toBe(
+      expected,
+    );
   });
 
   test('by the facts of the project, and with a toolchain of its own language and folder only', async () => {

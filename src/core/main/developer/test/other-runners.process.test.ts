@@ -26,8 +26,9 @@ class TestOuter:
 
 @pytest.mark.parametrize('n', [1, 2])
 def test_p(n):
-    assert n == 1
+    assert {'n': n} == {'n': 1}
 `,
+      'pytest.ini': '[pytest]\naddopts = --color=yes\n',
       '-bad_test.py': 'import nothing_here\n',
       '.coveragerc': '[report]\nfail_under = 100\n',
     });
@@ -53,6 +54,8 @@ def test_p(n):
       location: { line: 11 },
       stack: [{ location: { path: FILE, line: 12 } }],
     });
+    expect(all.tests['test_p[2]']?.message).toContain("  {'n': 2} != {'n': 1}\n");
+    expect(all.tests['test_p[2]']?.message).not.toContain('#x1B');
     expect(all.coverage?.report.files.find(({ path }) => path === 'calc.py')?.lines).toContainEqual({
       line: 5,
       hits: 0,

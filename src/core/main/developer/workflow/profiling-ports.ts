@@ -6,7 +6,7 @@ import type { EnvironmentLanguage } from '#contracts/shared/developer/environmen
 import { isCommitId } from '#contracts/shared/developer/profiling/evidence.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
-import type { SnapshotGit } from '../../agents/containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
 import type { Environment } from '../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../platform/process/process-execution.ts';
 import { readsTypeScript } from '../debug/launch/generated-launch.ts';

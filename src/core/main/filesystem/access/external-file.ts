@@ -1,7 +1,7 @@
 import type { QuestionText } from '#contracts/shared/channels/workspace.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 
-import type { WindowQuestions } from '../../workspace/questions.ts';
+import type { WindowQuestions } from './window-questions.ts';
 
 export type ExternalFileChoice = 'once' | 'always' | 'no';
 

@@ -3,7 +3,7 @@ import path from 'node:path';
 
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 
-import type { WorkspaceFrame } from '../../workspace/frame.ts';
+import type { WorkspaceFrame } from './workspace-frame.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import type { PluginPathDeclaration } from './access-contract.ts';
 import { type ExternalFileChoice, ExternalFileAccess } from './external-file.ts';

@@ -5,7 +5,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 
 import { comparableFsPath, isInsideFsPath, isSameFsPath } from '../../platform/paths/comparable-path.ts';
 import { realPathOrParent, rootRealPathOrParent } from '../../platform/paths/real-path.ts';
-import type { WorkspaceContext } from '../../workspace/frame.ts';
+import type { WorkspaceContext } from './workspace-frame.ts';
 import { fileError } from '../file-errors.ts';
 import { preparePrivateDirectory } from '../private-directory.ts';
 import type { FileAccessMode, PluginFileCapability, PluginPathDeclaration } from './access-contract.ts';

@@ -1,4 +1,4 @@
-import type { WorkspaceContext } from '../../workspace/frame.ts';
+import type { WorkspaceContext } from './workspace-frame.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import type { PluginAccess, PluginGrants } from './access-contract.ts';
 

@@ -17,7 +17,7 @@ import type { AgentSessionBinding } from '../../agents/sessions/contract.ts';
 import type { SessionLaunchGuard } from '../../agents/sessions/service/contract.ts';
 import type { PluginScheduleService } from '../../scheduling/service.ts';
 import type { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
-import type { WindowQuestions } from '../../workspace/questions.ts';
+import type { WindowQuestions } from '../../filesystem/access/window-questions.ts';
 
 /** The plugin that runs agents, in one window. */
 export interface AutomationCaller {

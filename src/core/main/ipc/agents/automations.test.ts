@@ -245,6 +245,23 @@ describe('an automation', () => {
     await vi.waitFor(() => expect(app.host.history(PROJECT)).toMatchObject([{ outcome: result.outcome, code }]));
   });
 
+  it('that a crash cut short does not go on for ever, and neither does a wake-up', async () => {
+    write(DOCUMENT);
+    const app = start('one');
+    app.openWindow();
+    await app.enable();
+    const session = { ownerId: OWNER, projectKey: PROJECT, taskId: 'task', attemptId: 'first', generation: 1 };
+    const input = { delaySeconds: 300, reason: 'The build', prompt: 'Is it done?' };
+    app.host.wakeups.schedule(PROJECT, 'task', input, session);
+    await clock.advance(5 * MINUTE);
+    await app.claimed();
+    await app.claimed();
+    const states = ({ host }: typeof app) => [host.history(PROJECT)[0]!.outcome, host.wakeups.list(PROJECT)[0]!.state];
+    expect(states(app)).toEqual(['running', 'running']);
+    app.scheduler.stop();
+    expect(states(start('two'))).toEqual(['outcome_unknown', 'outcome_unknown']);
+  });
+
   it('ends with its window, when it is disabled, and with the project’s switch', async () => {
     write(DOCUMENT);
     const app = start();

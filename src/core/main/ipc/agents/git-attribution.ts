@@ -1,6 +1,6 @@
 /** Attributes a commit that the person makes in the open project to the agents' turns whose files it contains. */
 import { delimiter, isAbsolute } from 'node:path';
-import { createSnapshotGit } from '../../agents/containment/snapshot/snapshot-git.ts';
+import { createSnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
 import { AgentSessionLedgerBridge } from '../../agents/ledger/bridge/bridge.ts';
 import type { CommitImageSource, LedgerOwner } from '../../agents/ledger/bridge/contract.ts';
 import { headCommit, reviewCommit, type CommitRepository } from '../../agents/ledger/bridge/git-commit.ts';

@@ -1,7 +1,7 @@
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { AgentWorkspaceLeases } from '../../agents/workspace/contract.ts';
 import type { PluginFileActor } from '../../plugin-host/resources/contract.ts';
-import type { LaunchRedemption, PreparedLaunch } from '../terminal/contract.ts';
+import type { LaunchRedemption, PreparedLaunch } from '../../terminal/launch-contract.ts';
 
 interface PendingTerminal {
   readonly page: Page;

@@ -1,6 +1,6 @@
 import type { QuestionText } from '#contracts/shared/channels/workspace.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
-import type { WindowQuestions } from '../../workspace/questions.ts';
+import type { WindowQuestions } from '../../filesystem/access/window-questions.ts';
 
 const bothLanguages = (key: MessageKey): QuestionText => findMessage(key) ?? key;
 

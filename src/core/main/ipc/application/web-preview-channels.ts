@@ -10,7 +10,7 @@ import { webPreviewFailure } from '../../web-preview/failures.ts';
 import { validatePreviewPng } from '../../web-preview/preview-png.ts';
 import { createWebPreviewSurface } from '../../web-preview/surface.ts';
 import { WebPreviewHost } from '../../web-preview/web-preview-host.ts';
-import type { WindowQuestions } from '../../workspace/questions.ts';
+import type { WindowQuestions } from '../../filesystem/access/window-questions.ts';
 
 const rows = webPreviewChannels.webPreview;
 

@@ -21,7 +21,7 @@ import { readFileForWindow } from '../../filesystem/streams/read-for-window.ts';
 import { opensByRunning } from '../../platform/process/tools/opens-by-running.ts';
 import type { SavedVersions } from '../../workspace/history/saved-versions.ts';
 import type { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
-import type { WindowQuestions } from '../../workspace/questions.ts';
+import type { WindowQuestions } from '../../filesystem/access/window-questions.ts';
 import { FileRooms, type FileRoomPorts, type RetainFilePermission } from './file-rooms.ts';
 
 export interface FileChannelPorts {

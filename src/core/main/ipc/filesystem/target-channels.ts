@@ -11,7 +11,7 @@ import type { PluginResourceServices } from '../plugins/resources/resource-calls
 
 export interface TargetChannelPorts {
   readonly access: FileAccess;
-  readonly shell: Pick<Shell, 'openDialog' | 'saveDialog'>;
+  readonly shell: Pick<Shell, 'openDialog' | 'saveDialog' | 'reveal'>;
   readonly windowFor: (page: Page) => ShellWindow | undefined;
   /** Of the window whose call is running. */
   readonly projectFolder: () => string | null;
@@ -83,6 +83,10 @@ export function registerPluginTargetIpc(
   channels.handle(rows.writeResourceToTarget, (call, target, resource, principal) =>
     targetEffects.exportResource(actors.picking(call, principal), target, resource),
   );
+  channels.handle(rows.revealSavedLocation, (call, saved, principal) => {
+    const { ownerId, pluginId } = actors.picking(call, principal);
+    return shell.reveal(targets.savedPath(ownerId, pluginId, saved));
+  });
   channels.handle(rows.closeFileTarget, (call, target, principal) => {
     const actor = actors.closing(call, principal);
     if (actor) targets.close(actor.ownerId, target, actor.pluginId);

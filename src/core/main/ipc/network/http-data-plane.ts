@@ -1,6 +1,6 @@
 import type { NativeExecResult } from '#contracts/plugin-api/native/results.ts';
 import type { ExecOptions } from '#contracts/plugin-api/workers/argument-primitives/process-calls.ts';
-import type { PageRooms } from '../../bootstrap/page-rooms.ts';
+import type { PageRooms } from '../../windows/page-rooms.ts';
 import type { IpcPluginPrincipals } from '../../plugin-host/principals/principals.ts';
 import { firstBinderOf } from '../../plugin-host/resources/broker/binder.ts';
 import type {

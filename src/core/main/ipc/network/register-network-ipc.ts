@@ -4,7 +4,7 @@ import type { UtilityRunner } from '#contracts/plugin-api/utility/protocol.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { pluginNetworkChannels as rows } from '#contracts/shared/channels/plugins/http.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { PageRooms } from '../../bootstrap/page-rooms.ts';
+import type { PageRooms } from '../../windows/page-rooms.ts';
 import type { IpcPluginPrincipals } from '../../plugin-host/principals/principals.ts';
 import type { PluginResourceRegistry } from '../../plugin-host/resources/registry.ts';
 import {

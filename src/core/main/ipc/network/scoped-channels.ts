@@ -3,12 +3,12 @@ import type { Call, ChannelRegistrar } from '#contracts/shared/channels/host.ts'
 import { pluginHttpChannels as rows } from '#contracts/shared/channels/plugins/http.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { PageRooms } from '../../bootstrap/page-rooms.ts';
+import type { PageRooms } from '../../windows/page-rooms.ts';
 import type { IpcPluginPrincipals } from '../../plugin-host/principals/principals.ts';
 import { pluginResourceFailureCode } from '../../plugin-host/resources/errors.ts';
 import type { PluginHttpCall, PluginHttpEffects } from '../../plugin-host/transfers/http/effects.ts';
 import { pluginHttpFailureCode, pluginOperationBoundary } from '../../plugin-host/transfers/http/errors.ts';
-import { GENERATION_FENCED } from '../../workspace/frame.ts';
+import { GENERATION_FENCED } from '../../filesystem/access/workspace-frame.ts';
 
 export interface ScopedHttpChannelPorts {
   readonly channels: ChannelRegistrar;

@@ -12,7 +12,7 @@ import type { PluginSecretActor } from '../../plugin-host/secrets/contract.ts';
 import type { PluginSecrets } from '../../plugin-host/secrets/effects.ts';
 import type { PluginSecretDraftSessions } from '../../plugin-host/secrets/session-drafts.ts';
 import type { PluginStorageEffects } from '../../plugin-host/storage/transactions/effects.ts';
-import { GENERATION_FENCED } from '../../workspace/frame.ts';
+import { GENERATION_FENCED } from '../../filesystem/access/workspace-frame.ts';
 import { storageFailureCode } from './storage-data-plane.ts';
 
 export interface PluginStorageChannelPorts {

@@ -3,7 +3,7 @@ import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
-import type { LaunchRedemption, LaunchStore, PreparedLaunch } from './contract.ts';
+import type { LaunchRedemption, LaunchStore, PreparedLaunch } from '../../terminal/launch-contract.ts';
 import { HOST_TERMINAL_LAUNCH_TTL_MS, MAX_HOST_TERMINAL_LAUNCHES } from './limits.ts';
 
 export type HostLaunch = Required<Pick<PreparedLaunch, 'command' | 'args' | 'cwd'>>;

@@ -12,7 +12,7 @@ import type { PluginNativeProcesses } from '../../plugin-host/runtime/native/pro
 import type { PluginNativeOperationRunner } from '../../plugin-host/runtime/native/runner.ts';
 import type { NativeCaller } from '../../plugin-host/runtime/native/start-dispatch.ts';
 import type { ProcessJoin } from '../../terminal/pty/contract.ts';
-import type { TerminalPluginCollaborators } from './contract.ts';
+import type { TerminalPluginCollaborators } from '../../terminal/launch-contract.ts';
 import type { ExecJobs } from './exec-jobs.ts';
 
 /** Each answers the id of the plugin that a principal stands for in a window, or throws. */

@@ -2,7 +2,7 @@ import type { TerminalSecretRef } from '#contracts/shared/channels/terminal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { Environment } from '../../platform/process/environment.ts';
-import type { SignedTerminalLaunch, TerminalPluginCollaborators } from './contract.ts';
+import type { SignedTerminalLaunch, TerminalPluginCollaborators } from '../../terminal/launch-contract.ts';
 
 type SecretBindings = Readonly<Record<string, TerminalSecretRef>> | undefined;
 

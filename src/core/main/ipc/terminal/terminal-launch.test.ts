@@ -14,7 +14,11 @@ import { TerminalLocations } from '../../terminal/locations/terminal-locations.t
 import type { PtyLaunch } from '../../terminal/pty/contract.ts';
 import { PtyManager } from '../../terminal/pty/pty-manager.ts';
 import { createFakePty, createTerminalPage, type FakePty } from '../../terminal/pty/testing.ts';
-import { NO_TERMINAL_PLUGINS, type SignedTerminalLaunch, type TerminalPluginCollaborators } from './contract.ts';
+import {
+  NO_TERMINAL_PLUGINS,
+  type SignedTerminalLaunch,
+  type TerminalPluginCollaborators,
+} from '../../terminal/launch-contract.ts';
 import { TerminalLaunchStores } from './launch-stores.ts';
 import { HOST_TERMINAL_LAUNCH_TTL_MS, MAX_HOST_TERMINAL_LAUNCHES } from './limits.ts';
 import { registerTerminalChannels } from './register-terminal-channels.ts';

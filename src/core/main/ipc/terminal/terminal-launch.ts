@@ -6,7 +6,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import { fileError } from '../../filesystem/file-errors.ts';
 import type { Environment } from '../../platform/process/environment.ts';
 import type { PtyLaunch } from '../../terminal/pty/contract.ts';
-import type { LaunchRedemption, PreparedLaunch, TerminalPluginCollaborators } from './contract.ts';
+import type { LaunchRedemption, PreparedLaunch, TerminalPluginCollaborators } from '../../terminal/launch-contract.ts';
 import {
   prepareHostSecretBindings,
   processSecretEnvironment,

@@ -7,7 +7,7 @@ import {
 import { WINDOW_CONTROL_IPC_CHANNELS } from '#contracts/shared/channels/rows.ts';
 import type { MessageEvent, Page, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { isThenable } from '#core/shared/lifecycle/thenable.ts';
-import { GENERATION_FENCED } from '../../workspace/frame.ts';
+import { GENERATION_FENCED } from '../../filesystem/access/workspace-frame.ts';
 import type { ChannelPort } from './port.ts';
 import { assertTrustedIpcSender, isTrustedIpcSender } from './trusted-sender.ts';
 import { channelOperationId } from './validation.ts';

@@ -5,7 +5,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import type { FileAccess } from '../../filesystem/access/file-access.ts';
 import { type ActivationPorts, activateWindowWorkspace, applyWindowRoots } from '../../workspace/activation.ts';
-import type { WindowQuestions } from '../../workspace/questions.ts';
+import type { WindowQuestions } from '../../filesystem/access/window-questions.ts';
 
 export interface WorkspaceChannelPorts {
   readonly shell: Pick<Shell, 'openDialog' | 'saveDialog'>;

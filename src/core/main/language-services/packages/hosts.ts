@@ -1,7 +1,7 @@
 /** The three stores in the application-data directory. Nothing is read or created before a store's first use. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { AcquireTool, DeveloperToolSource } from '../../developer/debug/tools/contract.ts';
+import type { AcquireTool, DeveloperToolSource } from './developer-tools.ts';
 import { type AcquirerOptions, LspPackageAcquirer } from './acquirer.ts';
 import type { CreateArchiveWorker } from './archive/tasks.ts';
 import { catalogPath, type CatalogPlaces, loadLspPackageCatalog, loadRuntimeLspCatalog } from './catalog/files.ts';

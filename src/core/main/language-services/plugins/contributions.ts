@@ -6,7 +6,7 @@ import {
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { pluginLanguageServerConfigs, pluginServerId } from '#core/shared/lsp/plugin-servers.ts';
-import type { LaunchableAdapter } from '../../developer/debug/contract.ts';
+import type { LaunchableAdapter } from './debug-adapter.ts';
 import type { LanguageServerLaunch } from '../contract.ts';
 import {
   type PluginLaunchPorts,

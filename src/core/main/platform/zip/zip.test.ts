@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { ArchiveTexts } from './contract.ts';
 import { declaredZipEntryCount } from './end-record.ts';
 import { readZipPackage } from './package-snapshot.ts';
-import { publishAtomically, rootedAtMarker } from './publish-files.ts';
+import { publishAtomically, rootedAtMarker } from '../../filesystem/durable/publish-files.ts';
 import { readArchiveFiles } from './read-archive.ts';
 import { overlappingEntryName, safeArchiveName } from './record-rules.ts';
 import { overlappingEntries, type ZipFixtureEntry, zipFixture } from './testing.ts';

@@ -1,7 +1,7 @@
 import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-policy.ts';
 import type { NativeCatalogueRows } from '#core/shared/plugin-api/native/catalogues.ts';
 import type { PluginCatalogueComposition } from '#core/shared/plugin-api/packages/release-compatibility.ts';
-import type { AgentRegistryPolicy } from '../../agents/registries/policy.ts';
+import type { AgentRegistryPolicy } from './agent-registry-policy.ts';
 import type { ConfigTargetIdentity } from '../config/catalog/descriptors.ts';
 import type { MachineGatewayIdentity } from '../integrations/machine-gateway/descriptor.ts';
 import type { PluginDeclarationDeployment } from '../packages/admission/declarations/deployment-lifecycle.ts';

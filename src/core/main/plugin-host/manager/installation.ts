@@ -43,6 +43,8 @@ export interface PluginInstallationOptions {
   readonly shell: Pick<Shell, 'openDialog' | 'messageBox'>;
   readonly instances: ApplicationInstances;
   readonly report: (line: string) => void;
+  /** An update has failed, and the version before it is back. */
+  readonly returned: (manifest: PluginManifest) => void;
 }
 
 const FIRST_CATALOGUE = Object.freeze({ first: { generation: 1, signed: true, entries: [] } });
@@ -58,7 +60,7 @@ function unlessRefused<Answer>(read: () => Answer): Answer | null {
 
 export function createPluginInstallation(
   manager: PluginManager,
-  { shell, instances, report }: PluginInstallationOptions,
+  { shell, instances, report, returned }: PluginInstallationOptions,
 ): PluginInstallation {
   const { dir: pluginsDir, packageRuntimeCache: cache, consent } = manager;
   const userDataDir = path.dirname(pluginsDir);
@@ -119,6 +121,12 @@ export function createPluginInstallation(
     update: {
       ...graph.hostPorts((notice) => manager.onQuiesce?.(notice)),
       candidateOpened: (pluginId) => ports.candidateOpened(pluginId),
+      returned(pluginIds) {
+        for (const id of pluginIds) {
+          const manifest = manager.localizedManifest(id);
+          if (manifest) returned(manifest);
+        }
+      },
     },
   });
 
@@ -131,7 +139,7 @@ export function createPluginInstallation(
     async preflightCache(candidate, id) {
       // An installed package whose code was never asked for gets its inventory row before the candidate does.
       if (isPresent(path.join(pluginsDir, id))) await manager.preparePackage(id);
-      return await preflightRuntimeCandidate(cache.generations, pluginsDir, () => cache.collect(), candidate);
+      return await preflightRuntimeCandidate(cache, pluginsDir, candidate);
     },
     holdRemoteStagingMutation: (id) => ports.holdRemoteStagingMutation(id),
     updateCandidate: pluginUpdateCandidate,

@@ -4,8 +4,7 @@ import { pluginSidecarEntryFor } from '#contracts/plugin-api/packages/artifacts/
 import { pluginHostServices } from '#contracts/plugin-api/packages/dependencies/host-services.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
-import type { ContainmentBackend } from '../../agents/containment/launch/contract.ts';
-import type { ContainedAgents } from '../../agents/containment/route/contract.ts';
+import type { ContainmentBackend } from '../../platform/containment/contract.ts';
 import type { SidecarLaunchLease, SidecarSupervision } from '../../language-services/plugins/contract.ts';
 import { createCapturedPluginRuntimeCurrent } from '../packages/admission/cache/storage/package-current.ts';
 import type { PluginExecutableRuntime } from '../packages/admission/records.ts';
@@ -29,6 +28,13 @@ import {
   type ForeignCredentialReview,
 } from '../services/credentials/review.ts';
 import { noExecutableRuntime, PluginManagerConsent } from './manager-consent.ts';
+
+/** The agents that run in a sandbox, as their composition hands them over. */
+export interface ContainedAgents {
+  route(): Promise<object | null>;
+  readonly quarantine: object;
+  recover(): Promise<object | null>;
+}
 
 export interface ContainerPlacement {
   readonly manifest: PluginManifest;

@@ -3,7 +3,7 @@
  * `manager.usePorts` once. Until then a port answers "none" or refuses.
  */
 import type { PluginConfigMutationLookup } from '#contracts/plugin-api/configuration/inspection.ts';
-import type { ContainmentBackend } from '../../agents/containment/launch/contract.ts';
+import type { ContainmentBackend } from '../../platform/containment/contract.ts';
 import type { ConfigAutomationSubject } from '../config/automation/consent-subject.ts';
 import type { CapturedConfigAutomation, ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type {

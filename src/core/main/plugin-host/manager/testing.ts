@@ -3,6 +3,8 @@ import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FakePage } from '#shell/fake/fake-page.ts';
+import { bundled } from '#test/bundled.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
 import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
 import { removePrivateTree } from '../packages/admission/cache/storage/private-tree.ts';
 
@@ -41,7 +43,11 @@ export async function startPluginTestHost(
   product?: Parameters<typeof startTestHost>[1],
 ) {
   const started = await startTestHost(commandLine, product);
-  const { userDataDirectory } = started.host;
+  const { userDataDirectory, built } = started.host;
+  const publisher = bundled(
+    new URL('../packages/admission/runtime/plugin-package-publisher.worker.ts', import.meta.url),
+  );
+  writeFiles(built, { 'host/workers/plugin-package-publisher.js': `import '${publisher.href}';` });
   for (const [id, manifest] of Object.entries(packages)) placePlugin(userDataDirectory, id, manifest);
   onTestFinished(async () => {
     await started.quit();

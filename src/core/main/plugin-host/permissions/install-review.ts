@@ -7,6 +7,7 @@ import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts'
 import type { PluginConsentDecision } from '#contracts/plugin-api/packages/permission-facts.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
+import { fileError } from '../../filesystem/file-errors.ts';
 import type { PluginConsentJournal } from './consent/journal.ts';
 import { pluginLabel, pluginPermissionDisclosure, question, type ShowMessageBox } from './disclosure.ts';
 
@@ -29,6 +30,8 @@ export interface PluginInstallReview {
   commit(): void;
 }
 
+/** The person has cancelled the installation. */
+export const PLUGIN_PERMISSIONS_DECLINED = 'plugin_permission_review_declined';
 const CANDIDATE_CHANGED = 'plugin_permission_candidate_changed';
 const UNAVAILABLE = 'plugin_permission_review_unavailable';
 
@@ -53,7 +56,7 @@ export async function reviewPluginCandidatePermissions(
     const detail = `${required.join('\n')}\n\n${disclosure}`;
     const buttons = [t('plugins.permissionAllow'), t('dialogs.cancel')];
     const answer = await ask(t('plugins.requiredPermissions', { name }), detail, buttons);
-    if (answer !== 0 || isGone()) throw new Error('plugin_permission_review_declined');
+    if (answer !== 0 || isGone()) throw fileError(PLUGIN_PERMISSIONS_DECLINED, PLUGIN_PERMISSIONS_DECLINED);
   }
   const decisions: PluginInstallAnswer['decisions'][number][] = required.map((capability) => ({
     capability,

@@ -131,9 +131,12 @@ it('an editor’s text becomes a resource, is read by lines and saved where the 
 
   const outside = temporaryFolder();
   shell.answers.saveDialog = ({ defaultName }) => path.join(outside, defaultName);
-  await api.writeResourceToTarget((await api.pickSaveTarget('../../export', notes))!, resource, notes);
+  const saved = await api.writeResourceToTarget((await api.pickSaveTarget('../../export', notes))!, resource, notes);
   await api.writeSaveTarget((await api.pickSaveTarget('text', notes))!, 'я'.repeat(100_000), notes);
   expect(readFileSync(path.join(outside, 'export'), 'utf8')).toBe('first\nsecond');
+  await api.revealSavedLocation(saved, notes);
+  expect(shell.systemCalls).toEqual([{ call: 'reveal', target: path.join(outside, 'export') }]);
+  expect(await refusalOf(() => api.revealSavedLocation(saved, other))).not.toBe('');
   expect(readFileSync(path.join(outside, 'text'), 'utf8') === 'я'.repeat(100_000)).toBe(true);
   shell.answers.saveDialog = () => null;
   expect([await api.pickSaveTarget('x', notes), services.pluginTargets.poolUsage('save')]).toEqual([null, 0]);
@@ -147,18 +150,18 @@ it('an editor’s text becomes a resource, is read by lines and saved where the 
   expect(await snapshot()).toBe('picked_file_not_regular');
 });
 
-it('a web preview’s screenshot becomes a generated PNG of the plugin', async () => {
-  const { host, page, notes, services, actor, inWindow, pluginHost } = await start();
+it('a web preview’s screenshot becomes a generated PNG of the plugin, which it may put on the clipboard', async () => {
+  const { api, host, page, notes, shell, inWindow, pluginHost } = await start();
   const { manager } = await pluginHost();
   vi.spyOn(manager, 'agentTaskConsent').mockReturnValue({
     ...manager.agentTaskConsent('notes'),
     operations: ['attach-context'],
   });
   inWindow(() => host.settings.set({ 'workbench.webPreview': true }));
-  const ref = await inWindow(() => host.plugins.sealWebPreviewImage(page, notes, Buffer.from('picture')));
-  expect(String(await services.pluginResources.generatedPng(actor.ownerId, actor.installationId, ref, 100))).toBe(
-    'picture',
-  );
+  const png = Buffer.from('\x89PNG\r\n\x1a\npicture', 'latin1');
+  const ref = await inWindow(() => host.plugins.sealWebPreviewImage(page, notes, png));
+  await api.copyResourceImage(ref, notes);
+  expect(await shell.clipboard.hasImage()).toBe(true);
 });
 
 type Started = Awaited<ReturnType<typeof start>>;

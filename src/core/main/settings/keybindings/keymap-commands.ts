@@ -24,6 +24,8 @@ const VSCODE_COMMANDS: ForeignCommands = {
   'toggle-line-comment': ['editor.action.commentLine'],
   'toggle-block-comment': ['editor.action.blockComment'],
   'format-document': ['editor.action.formatDocument'],
+  'select-next-occurrence': ['editor.action.addSelectionToNextFindMatch'],
+  'select-all-occurrences': ['editor.action.selectHighlights'],
   'expand-selection': ['editor.action.smartSelect.expand'],
   'shrink-selection': ['editor.action.smartSelect.shrink'],
   'emmet-wrap-with-abbreviation': ['editor.emmet.action.wrapWithAbbreviation'],

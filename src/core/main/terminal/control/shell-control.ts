@@ -27,6 +27,9 @@ export interface ShellControlPorts extends Omit<ControlServerOptions, 'generatio
   readonly windowsTransport?: () => TransportFactory | undefined;
 }
 
+/** Hooks of the scripts, which `set -v` has a shell print as it reads them, each in one piece. */
+const HOOK_ECHO = /\{ (?:\(\{ |for )?__vorn_[^\r\n\\]*>\/dev\/null 2>&1\r?\n/g;
+
 /** Joins one terminal with its shell's control channel, from the shell's arguments to the window's messages. */
 export class ShellControl implements SessionControl {
   readonly generation = randomUUID();
@@ -112,7 +115,7 @@ export class ShellControl implements SessionControl {
   }
 
   push(text: string): void {
-    this.#show(this.#filter.push(text));
+    this.#show(this.#filter.push(text.includes('__vorn_') ? text.replace(HOOK_ECHO, '') : text));
   }
 
   setOutputPaused(paused: boolean): void {

@@ -26,7 +26,7 @@ async function enterAll(shell: 'bash' | 'zsh' | 'fish', settings: string, lines:
     type(`${line}\r`);
     await expect.poll(drawn, { interval: 10 }).toBe(index + 2);
   }
-  if (args.length === 0) await expect.poll(prompts).toBe(lines.length + 1);
+  if (args.length === 0 && !lines[0]?.endsWith('CHLD')) await expect.poll(prompts).toBe(lines.length + 1);
   // A terminal shows nothing for a NUL.
   const seen = shown().slice(0, shown().lastIndexOf(PROMPT)).replaceAll('\0', '').replaceAll(host.home, '~');
   return { seen, texts: commands().map(({ text }) => text) };
@@ -39,10 +39,15 @@ it.each([
   ['bash', 'set -x', ['true', 'false']],
   ['bash', `${TRAPS}; PROMPT_COMMAND='echo "hook $?"'`, ['true', 'false', 'set -T -E', 'false']],
   ['bash', STARSHIP, LINES],
+  ['bash', `PROMPT_COMMAND='printf two'`, ['set -v', 'true', 'printf abc', 'set +v', 'true']],
+  ['bash', 'set -v', ['true']],
   ['zsh', 'setopt no_unset no_clobber extended_glob hist_ignore_dups hist_ignore_space', LINES],
   ['zsh', 'hook() { echo "hook $?" }; precmd_functions+=(hook); precmd() { : }', LINES],
   ['zsh', 'hook() { echo "hook $?" }; precmd_functions+=(hook)', TRACED],
   ['zsh', 'set -x', ['true', 'false']],
+  ['zsh', 'hook() { echo "hook $?" }; precmd_functions+=(hook)', ['set -v', 'true', 'printf abc', 'set +v', 'true']],
+  ['zsh', 'set -v', ['true']],
+  ['zsh', 'emulate sh', ['true', 'false']],
   ['fish', '', [...LINES, 'set fish_trace 1', 'true', 'set -e fish_trace', 'true']],
 ] as const)(
   '%s with %j shows what it shows elsewhere, and tells each line',
@@ -55,9 +60,17 @@ it.each([
   },
 );
 
+it('shows nothing to a CHLD trap, and tells nothing any more', async () => {
+  const lines = [`trap 'echo "C$((++count))"' CHLD`, 'true', '/bin/true', 'echo a'];
+  const plain = await enterAll('bash', '', lines, ['-i']);
+  const { seen } = await enterAll('bash', '', lines, []);
+  expect(seen.replaceAll(/C\d+/g, 'C')).toBe(plain.seen.replaceAll(/C\d+/g, 'C'));
+});
+
 it.each([
   ['bash', 'readonly PROMPT_COMMAND', 'shell_settings'],
   ['bash', 'shopt -u promptvars', 'shell_settings'],
+  ['bash', `trap 'echo PROMPT_COMMAND' CHLD`, 'shell_settings'],
   ['zsh', `trap ': $ZSH_DEBUG_CMD' DEBUG`, 'shell_settings'],
   ['bash', `PS1='${PROMPT}' exec bash --norc`, 'shell_replaced'],
   ['zsh', `PS1='${PROMPT}' exec bash --norc`, 'shell_replaced'],

@@ -1,4 +1,5 @@
 import type { Text } from '@codemirror/state';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { ComputeDiff } from '../../workbench/editor/diff/diff-jobs.ts';
@@ -23,6 +24,8 @@ export interface ComparedText {
   /** Read when the comparison opens and whenever its tab is shown again. Undefined once there is no newer text. */
   readonly text: () => string | Text | undefined;
   readonly filePath?: string | undefined;
+  /** Whether the text is none since its file was deleted. */
+  readonly isGone?: (() => boolean) | undefined;
   /** Looks for newer text on disk. Called when the comparison comes back into sight, and when its file changed; never rejects. */
   readonly reload?: (() => Promise<void>) | undefined;
 }
@@ -58,8 +61,7 @@ export class Comparisons {
       {
         leftText,
         rightText,
-        leftTitle: left.title,
-        rightTitle: right.title,
+        titles: [titleOf(left), titleOf(right)],
         fontFamily,
         fontSize,
         ...layoutOf(settings()),
@@ -69,6 +71,7 @@ export class Comparisons {
     );
     const refresh = (): void => {
       readTexts();
+      pane.setTitles([titleOf(left), titleOf(right)]);
       pane.update(leftText, rightText);
     };
     let wasInSight = false;
@@ -146,6 +149,10 @@ export class Comparisons {
     this.#panes.get(tabId)?.dispose();
     this.#panes.delete(tabId);
   }
+}
+
+function titleOf({ title, isGone }: ComparedText): string {
+  return isGone?.() ? t('tabs.removedOnDisk', { title }) : title;
 }
 
 function layoutOf(settings: SettingsSnapshot): {

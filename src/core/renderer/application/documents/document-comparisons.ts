@@ -17,6 +17,7 @@ export interface DocumentComparisonPorts {
 }
 
 interface FileText extends Pick<ComparedText, 'text' | 'filePath'> {
+  isGone(): boolean;
   reload(): Promise<void>;
 }
 
@@ -68,6 +69,7 @@ export class DocumentComparisons {
         title,
         filePath: path,
         text: () => inEditor() ?? file.text(),
+        isGone: () => inEditor() === undefined && file.isGone(),
         reload: async () => (inEditor() === undefined ? file.reload() : undefined),
       }
     );
@@ -83,13 +85,16 @@ export class DocumentComparisons {
   /** A file's text on disk as it was last read. */
   #fileText(path: string, options: DocumentReadOptions, first?: Text): FileText {
     let text = first;
+    let isGone = false;
     return {
       filePath: path,
-      text: () => text,
+      text: () => (isGone ? '' : text),
+      isGone: () => isGone,
       reload: async () => {
         // Only a window that closes gives the reading up.
         const read = await this.#ports.read(path, options).catch(() => undefined);
         if (read?.status === 'read') ({ text } = read.content);
+        if (read) isGone = read.status === 'missing';
       },
     };
   }

@@ -197,10 +197,8 @@ test('any two files can be compared, and are followed in their tabs and on disk'
   window.type('unsaved ');
   await window.documentComparisons!.compare('/p/a', '/q/a');
   const comparison = window.groups.activeTab!;
-  expect([...comparison.pane.querySelectorAll('.diff-title')].map((title) => title.textContent)).toEqual([
-    '/p/a',
-    '/q/a',
-  ]);
+  const titles = () => [...comparison.pane.querySelectorAll('.diff-title')].map((title) => title.textContent);
+  expect(titles()).toEqual(['/p/a', '/q/a']);
   window.sessions.getEditor(id)!.view.dispatch({ changes: { from: 0, insert: 'still ' } });
   await expect.poll(() => compared.at(-1)).toBe('still unsaved one | two');
   window.closeTab(id);
@@ -213,6 +211,10 @@ test('any two files can be compared, and are followed in their tabs and on disk'
     look();
     await expect.poll(() => compared.at(-1)).toBe(`one | ${text}`);
   }
+  disk.files.delete('/q/a');
+  window.comparisons!.filesChanged(() => true);
+  await expect.poll(() => compared.at(-1)).toBe('one | ');
+  expect(titles()).toEqual(['/p/a', '/q/a: no longer on disk']);
   await window.documentComparisons!.compare('/p/a', '/p/gone');
   expect(window.notices).toEqual(['“gone” could not be read from disk.']);
 });

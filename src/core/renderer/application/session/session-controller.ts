@@ -2,11 +2,9 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { StartupFolder } from '#contracts/shared/channels/workspace.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import {
-  MAX_TABS,
   type SessionDraft,
   type SessionLayout,
   type SessionPanels,
-  type SessionSaveResult,
   type SessionSnapshot,
   type SessionTab,
   type TextsAlong,
@@ -15,6 +13,7 @@ import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import { DraftSaves } from './draft-saves.ts';
 import { FLUSH_ROUNDS, SESSION_RETRY_DELAY_MS, SESSION_SAVE_DELAY_MS } from './limits.ts';
+import { ListSaves } from './list-saves.ts';
 import { ProjectMove } from './project-move.ts';
 import { runRestoreTargets, type RestoreContext } from './restore-targets.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
@@ -87,18 +86,19 @@ export class SessionController {
   #savesInFlight = 0;
   #restoration: Promise<unknown> | undefined;
   #leaving: ProjectMove | undefined;
-  /** What was read of the project's session, until its tabs are open: whoever types meanwhile stores both. */
+  #isMoving = false;
+  /**
+   * What the project's session has beside the open tabs: those that are still to open, or closed already because the
+   * window leaves. Whoever types meanwhile stores both.
+   */
   #unopened: SessionSnapshot | undefined;
+  /** A session is being read: a save would replace it. */
+  #isReading = false;
   #coldStartDone = false;
   /** The last restore, when the window had no plugins to give their part of it to. */
   #owedToPlugins: RestoreContext | undefined;
   readonly #draftSaves: DraftSaves;
-  /** The list of what is open could not be stored, as the person knows. */
-  #isListFailing = false;
-  /** The person knows that there are more tabs than a session keeps. */
-  #isDroppingTold = false;
-  /** Why the host did not take the plugins' lists at the last save. */
-  #pluginRefusal: string | undefined;
+  readonly #listSaves: ListSaves;
   /** Counts the restores: a later one ends what is left of an earlier. */
   #restores = 0;
   /** Something changed while nothing could be saved. */
@@ -110,6 +110,7 @@ export class SessionController {
     this.#ports = ports;
     this.#owners = new SessionOwners(ports.sessionOwners ?? {});
     this.#draftSaves = new DraftSaves(ports);
+    this.#listSaves = new ListSaves(ports);
   }
 
   /** The first folder of the project that the session is saved with. */
@@ -120,6 +121,11 @@ export class SessionController {
   /** The window is on its way to other folders. */
   get isLeaving(): boolean {
     return this.#leaving !== undefined;
+  }
+
+  /** The tabs of one project are closed, or about to, and those of another still to open. */
+  get isMoving(): boolean {
+    return this.#isMoving;
   }
 
   /** The open documents whose text is in no file yet. */
@@ -140,7 +146,7 @@ export class SessionController {
   schedule(): void {
     const { clock, isRunning, runBackground } = this.#ports;
     if (this.#timer || !isRunning()) return;
-    if (this.#mustWait) {
+    if (this.#isReading || this.#savesInFlight > 0) {
       this.#changed = true;
       this.#missedAt ??= clock.monotonic();
       return;
@@ -186,8 +192,7 @@ export class SessionController {
       assertCurrent();
       await this.#save(this.#folders(), FLUSH_ROUNDS);
       assertCurrent();
-      if (this.#isListFailing || this.#pluginRefusal !== undefined)
-        throw new Error('document_retirement_unavailable: the session was not stored');
+      if (!this.#listSaves.isWhole) throw new Error('document_retirement_unavailable: the session was not stored');
     };
   }
 
@@ -218,28 +223,48 @@ export class SessionController {
   }
 
   /**
-   * Lets the window move to other folders. Until `adopt` has replaced them, the open tabs belong to the project that the
-   * window leaves, and are stored with it.
+   * Lets the window move to another project, if it may leave its own. `move` calls `closeTabsBehind` and `adopt`. Answers
+   * whether the window has moved.
    */
-  async whileLeaving<Result>(outgoing: readonly string[], move: () => Promise<Result>): Promise<Result> {
-    this.#leaving = new ProjectMove(outgoing, this.#ports);
+  async leave(folder: string | null, mayLeave: () => Promise<boolean>, move: () => Promise<void>): Promise<boolean> {
+    const leaving = new ProjectMove(this.#ports.folders(), folder, this.#ports);
+    if (!(await mayLeave())) return false;
+    this.#leaving = leaving;
+    this.#isMoving = true;
     try {
-      return await move();
+      await move();
+    } catch (error) {
+      if (this.#unopened) await this.adopt(leaving.project);
+      throw error;
     } finally {
       this.#leaving = undefined;
+      this.#isMoving = false;
     }
+    return true;
   }
 
-  /** Puts the tabs of the window's new project in place of those of the one it leaves. */
-  async adopt(folder: string | null, outgoing: readonly string[]): Promise<void> {
-    const move = this.#leaving ?? new ProjectMove(outgoing, this.#ports);
+  /** Call it as soon as the host has left the project: the window may neither read nor write its files any more. */
+  async closeTabsBehind(folder: string | null): Promise<void> {
+    const leaving = this.#leaving;
+    if (leaving?.target !== folder || this.#unopened) return;
+    await leaving.storeTabs(
+      () => this.#save(leaving.folders, FLUSH_ROUNDS),
+      () => this.#draftSaves.store(leaving.project, true),
+    );
+    const closing = leaving.closingTabs();
+    const tabs = closing.flatMap((tab) => this.#entryOf(tab, leaving.project));
+    this.#unopened = { ...this.snapshot(leaving.folders), tabs };
+    for (const { tabId } of closing) this.#ports.closeTab(tabId);
+  }
+
+  /** Opens the tabs of the window's new project. */
+  async adopt(folder: string | null): Promise<void> {
     const rest = await this.#withoutSaves(async () => {
       await this.#saving;
-      const storeAll = (): Promise<unknown> => this.#save(outgoing, FLUSH_ROUNDS);
-      const storeTexts = (): Promise<unknown> => this.#draftSaves.store(outgoing[0] ?? null, true);
-      await move.closeTabs(folder, storeAll, storeTexts);
+      const along = this.#leaving?.textsAlong();
       this.#leaving = undefined;
-      return this.#restoreFrom(folder, true, async () => undefined, move.textsAlong());
+      this.#unopened = undefined;
+      return this.#restoreFrom(folder, true, async () => undefined, along);
     });
     // A plugin that takes its time must not hold up the next change of the folders.
     if (rest) this.#ports.runBackground('restore session', rest);
@@ -254,6 +279,7 @@ export class SessionController {
   /** A save that began in the middle of a restore would replace what is stored by what is there already. */
   async #withoutSaves(restore: () => Promise<RestOfRestore>): Promise<RestOfRestore> {
     this.cancel();
+    this.#isReading = true;
     const restoration = Promise.resolve().then(restore);
     this.#restoration = restoration;
     try {
@@ -265,13 +291,9 @@ export class SessionController {
     } finally {
       this.#restoration = undefined;
       this.#unopened = undefined;
+      this.#isReading = false;
       this.#scheduleMissed();
     }
-  }
-
-  /** Until the session is read, a save would replace it. */
-  get #mustWait(): boolean {
-    return this.#savesInFlight > 0 || (this.#restoration !== undefined && !this.#unopened);
   }
 
   /** The folders of the project that the open tabs belong to. */
@@ -318,6 +340,7 @@ export class SessionController {
     const given = snapshot ?? { version: 1, savedAt: 0, folders: folders(), tabs: [], activeGroup: 0 };
     // From here on saves need not wait for the tabs.
     this.#unopened = stored ?? given;
+    this.#isReading = false;
     this.#scheduleMissed();
     const [primary] = folders();
     const isSameProject = (): boolean => this.#restores === restore && folders()[0] === primary;
@@ -379,33 +402,9 @@ export class SessionController {
     }
     const failed = this.#draftSaves.failedTitles(folder);
     const snapshot = this.snapshot(folders);
-    const lost = await this.#storeList(snapshot);
-    if (this.#draftSaves.hasFailures || this.#isListFailing) this.#tryAgainLater();
+    const lost = await this.#listSaves.store(snapshot, this.#draftSaves.hasFailures);
+    if (this.#draftSaves.hasFailures || this.#listSaves.isFailing) this.#tryAgainLater();
     return [...new Set([...failed, ...lost])];
-  }
-
-  /** Stores what is open, and answers the titles of documents that the next start would not find. */
-  async #storeList(snapshot: SessionSnapshot): Promise<readonly string[]> {
-    const { host, notify } = this.#ports;
-    try {
-      const { lostDrafts, droppedTabs, pluginRefusal }: SessionSaveResult = isNothing(snapshot)
-        ? await host.clearSession(null).then(() => ({ lostDrafts: [], droppedTabs: 0 }))
-        : await host.saveSession(snapshot);
-      this.#isListFailing = false;
-      if (droppedTabs > 0 && !this.#isDroppingTold) notify(t('session.tabsDropped', { limit: MAX_TABS }));
-      this.#isDroppingTold = droppedTabs > 0;
-      if (pluginRefusal !== undefined && pluginRefusal !== this.#pluginRefusal)
-        notify(t('session.pluginTextsNotSaved', { error: pluginRefusal }), true);
-      this.#pluginRefusal = pluginRefusal;
-      const hasPluginTexts = !!snapshot.pluginDocuments?.length || !!snapshot.pluginDocumentRetained?.length;
-      return pluginRefusal !== undefined && hasPluginTexts ? [...lostDrafts, t('session.pluginTexts')] : lostDrafts;
-    } catch (error) {
-      // A text that is not stored either was told of already.
-      if (!this.#isListFailing && !this.#draftSaves.hasFailures)
-        notify(t('session.notSaved', { error: failureText(error) }), true);
-      this.#isListFailing = true;
-      return this.unsavedDocuments().map(({ title }) => title);
-    }
   }
 
   /** The disk may have room again although nobody types. */
@@ -426,15 +425,10 @@ export class SessionController {
   }
 
   #scheduleMissed(): void {
-    if (!this.#changed || this.#mustWait) return;
+    if (!this.#changed || this.#isReading || this.#savesInFlight > 0) return;
     this.#changed = false;
     this.schedule();
   }
-}
-
-/** An owner's empty list is something: it takes the place of the stored one. */
-function isNothing({ folders, tabs, breakpoints, pluginViews, pluginDocuments }: SessionSnapshot): boolean {
-  return folders.length === 0 && tabs.length === 0 && !breakpoints && !pluginViews && !pluginDocuments;
 }
 
 function withoutFolder({ id, baseRevision, encoding, eol, afterCursor }: SessionDraft): SessionDraft {

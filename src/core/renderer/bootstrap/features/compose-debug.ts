@@ -8,6 +8,7 @@ import type { DebugPanelAdditions } from '../../ui/developer/debug/contract.ts';
 import { showContextMenu } from '../../ui/menus/context-menu.ts';
 import { LazyView } from '../../ui/panels/lazy-view.ts';
 import { breakpointGutterFor, pushBreakpoints } from '../../workbench/editor/debugging/breakpoint-gutter.ts';
+import { ClosedFileBreakpoints } from '../../workbench/editor/debugging/closed-file-breakpoints.ts';
 import { debugHoverExtension } from '../../workbench/editor/debugging/debug-hover.ts';
 import {
   debugPresentationExtension,
@@ -30,6 +31,9 @@ export interface Debugging extends WindowFeature {
   /** Gives the panels an assistant, a recorder or notes on values. Call it again whenever they have more to draw. */
   connectAssistant(additions: DebugPanelAdditions): void;
 }
+
+/** Breakpoints in a longer file keep their lines while no editor shows it. */
+const MAX_FOLLOWED_FILE_BYTES = 5_000_000;
 
 /** Breakpoints are there from the start. All else of the debugger comes with its first use. */
 export function composeDebug(
@@ -90,7 +94,15 @@ export function composeDebug(
       invalidateHover: () => workbench.current?.hover.invalidate(),
     },
   });
-  const unsubscribe = breakpoints.onChange(() => {
+  const closedFiles = new ClosedFileBreakpoints({
+    store: breakpoints,
+    comparablePath: paths.comparable,
+    isOpen: (filePath) => hub.context.editorsForFile(filePath).length > 0,
+    readText: (filePath) => hub.context.readText(filePath, MAX_FOLLOWED_FILE_BYTES),
+    rest: () => new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1_000 })),
+  });
+  const unsubscribe = breakpoints.onChange((filePath, isEdit) => {
+    if (!isEdit) closedFiles.look(filePath);
     tabs.session.schedule();
     workbench.current?.refreshPanels();
   });
@@ -171,13 +183,20 @@ export function composeDebug(
       },
     ],
     code: {
+      documentOpened(tabId) {
+        const target = hub.context.resolve(tabId);
+        const isDirty = hub.context.findTab(tabId)?.dirty === true;
+        if (target) closedFiles.opened(target.filePath, isDirty ? null : target.handle.view.state.doc);
+      },
       documentSaved(tabId) {
         const filePath = hub.context.resolve(tabId)?.filePath;
         if (filePath !== undefined) breakpoints.saved(filePath);
       },
       documentClosed(_tabId, filePath) {
         // The editor that closes is still among them.
-        if (filePath !== undefined && hub.context.editorsForFile(filePath).length < 2) breakpoints.discarded(filePath);
+        if (filePath === undefined || hub.context.editorsForFile(filePath).length > 1) return;
+        breakpoints.discarded(filePath);
+        closedFiles.look(filePath);
       },
     },
     ports: {
@@ -192,6 +211,10 @@ export function composeDebug(
       reveal: (sessionId) => workbench.current?.reveal(sessionId),
     },
     projectChanged: () => void present()?.workspaceChanged(),
+    folderChanged({ paths: changed, bulk }) {
+      for (const file of breakpoints.files())
+        if (bulk || changed.some((path) => paths.isInside(file, path))) closedFiles.look(file);
+    },
     pathMoved(oldPath, newPath) {
       for (const file of breakpoints.files())
         if (paths.isInside(file, oldPath)) breakpoints.retarget(file, retargetPath(file, oldPath, newPath));

@@ -133,6 +133,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
         code: 'task_ingress_unavailable',
       },
     fileForAgent: (...given) => host.current?.features.ports.agentContext?.fileForAgent(...given),
+    hasAgentFor: (rowId) => host.current?.features.ports.agentContext?.hasAgentFor(rowId) ?? false,
     coreIdeTaskPorts: () => host.current?.features.ports.coreIdeTasks?.(),
     onAgentsChanged(listener) {
       agentListeners.add(listener);
@@ -219,6 +220,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
 
   const notices = subscribePluginWindowNotices({
     api: hostApi,
+    notify: services.notify,
     syncEnabled,
     quiesce: (notice) => host.current?.quiesce(notice),
     documentRecovery: recovery,

@@ -60,15 +60,15 @@ export function composePreview(services: Services): WindowFeature {
   /** The tab is there at once, and shows the latest text as soon as the code that draws it has come. */
   function createPreview(filePath: string | undefined, sourceTabId: string): PreviewPane {
     if (filePath !== undefined && mayBeApiFile(filePath)) return createApiPreview(filePath);
-    const scroller = (): HTMLElement | undefined => tabs.sessions.getEditor(sourceTabId)?.view.scrollDOM;
     const root = element('div');
     let pane: MarkdownPreviewPane | undefined;
     let waiting: string | Text | undefined;
     let isDisposed = false;
     runBackground('open preview', async () => {
-      const [{ MarkdownPreviewPane }, { renderMarkdownDocument }] = await Promise.all([
+      const [{ MarkdownPreviewPane }, { renderMarkdownDocument }, { scrolledSource }] = await Promise.all([
         import('../../workbench/editor/preview/preview-pane.ts'),
         import('../../workbench/editor/preview/render/render-markdown.ts'),
+        import('../../workbench/editor/preview/scrolled-source.ts'),
       ]);
       if (isDisposed) return;
       pane = new MarkdownPreviewPane({
@@ -76,14 +76,12 @@ export function composePreview(services: Services): WindowFeature {
         filePath,
         scrollSync: settings.current['markdown.preview.scrollSync'],
         render: renderMarkdownDocument,
-        scrollSource(ratio) {
-          const source = scroller();
-          if (source) source.scrollTop = ratio * (source.scrollHeight - source.clientHeight);
+        sourceView() {
+          const editor = tabs.sessions.getEditor(sourceTabId);
+          return editor && scrolledSource(editor.view);
         },
       });
       panes.add(pane);
-      const source = scroller();
-      if (source) pane.syncScroll(source.scrollTop / Math.max(1, source.scrollHeight - source.clientHeight));
       if (waiting !== undefined) pane.update(waiting);
       waiting = undefined;
     });

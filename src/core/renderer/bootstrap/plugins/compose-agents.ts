@@ -162,6 +162,7 @@ export function composeAgents(
       },
       agentContext: {
         fileForAgent: (...given) => agents.tasks.file(...given),
+        hasAgentFor: (rowId) => agents.tasks.eligible(rowId).length > 0,
         stageWebPreview: (context) =>
           stageWebPreviewContext({
             ingress: agents.tasks,

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { PluginPermissionFacts } from '#contracts/plugin-api/packages/permission-facts.ts';
 import type { PluginContainerCapacityReport } from '#contracts/plugin-api/workers/container-reports.ts';
+import type { PluginUpdateStanding } from '#contracts/shared/channels/plugins/updates.ts';
 import { initI18n } from '#contracts/shared/i18n/translation.ts';
 import { PluginCapacityView } from './capacity-view.ts';
 import type { PluginAdministration } from './contract.ts';
@@ -28,7 +29,10 @@ async function openPane(entries: PluginPackageEntry[]) {
   const api = {
     platform: 'linux',
     pluginsList: vi.fn(async () => entries),
+    pluginsDisabled: vi.fn(async () => false),
     pluginsSetEnabled: vi.fn(async () => undefined),
+    pluginUpdateStandings: vi.fn(async (): Promise<PluginUpdateStanding[]> => []),
+    pluginUpdateDecide: vi.fn(async () => true),
   };
   const host = {
     isActive: () => false,
@@ -89,6 +93,35 @@ test('a plugin that alone has unsaved changes of a file stops only when the pers
   expect(api.pluginsSetEnabled).not.toHaveBeenCalled();
   await answer('Stop it anyway');
   await expect.poll(() => api.pluginsSetEnabled.mock.calls).toEqual([['table', false]]);
+});
+
+test('without any plugin the pane says whether there are none, or none may run', async () => {
+  const { pane, api } = await openPane([]);
+  expect(pane.el.textContent).toContain('No plugins yet');
+  await expect.element(button('Install from zip')).toBeEnabled();
+  api.pluginsDisabled.mockResolvedValue(true);
+  await pane.refresh();
+  expect(pane.el.textContent).toContain('Plugins are off');
+  await expect.element(button('Install from zip')).toBeDisabled();
+});
+
+test('an update can be kept or taken back, and a card tells of one that was', async () => {
+  const { pane, api } = await openPane([entry('table', { version: '2.0.0' })]);
+  const shows = async (state: PluginUpdateStanding['state'], canReturn: boolean): Promise<string | undefined> => {
+    api.pluginUpdateStandings.mockResolvedValue([{ pluginId: 'table', opId: 'u1', state, canReturn }]);
+    await pane.refresh();
+    return pane.el.querySelector('.plugin-update')?.textContent;
+  };
+  expect(await shows('failed', false)).toBe('Updated to 2.0.0, which doesn’t work properly.Keep');
+  expect(await shows('watched', true)).toBe('Updated to 2.0.0.KeepGo back');
+  await button('Go back').click();
+  expect(await shows('returning', false)).toBe('Going back to the earlier version…');
+  expect(await shows('returned', false)).toContain('version 2.0.0 is back.OK');
+  await button('OK').click();
+  expect(api.pluginUpdateDecide.mock.calls).toEqual([
+    ['u1', 'rollback'],
+    ['u1', 'seen'],
+  ]);
 });
 
 test('the button that lists anew keeps the keyboard meanwhile', async () => {

@@ -2,6 +2,7 @@ import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { visiblePluginSettings } from '#contracts/plugin-api/packages/contributions/settings.ts';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import type { PluginUpdateChoice, PluginUpdateStanding } from '#contracts/shared/channels/plugins/updates.ts';
 import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { isPluginActivationCandidate } from '#core/shared/plugin-api/activation/code-preparation.ts';
@@ -15,6 +16,7 @@ import { renderUnmetRequirements, type UnmetRequirement } from './dependency-rep
 import { appendNativeAuthorityDisclosure } from './native-authority.ts';
 import { badge, disclosure } from './parts.ts';
 import { renderPluginPermissions } from './permission-view.ts';
+import { renderUpdateStanding } from './update-standing.ts';
 
 export interface CatalogueCardPorts extends PluginAdministration {
   readonly entries: readonly PluginPackageEntry[];
@@ -22,11 +24,17 @@ export interface CatalogueCardPorts extends PluginAdministration {
   reload(pluginId: string): Promise<void>;
   uninstall(pluginId: string): Promise<void>;
   refresh(): Promise<void>;
+  decideUpdate(opId: string, choice: PluginUpdateChoice): Promise<void>;
 }
 
 export interface CatalogueCard {
   readonly el: HTMLElement;
-  update(entry: PluginPackageEntry, unmet: readonly UnmetRequirement[], entries: readonly PluginPackageEntry[]): void;
+  update(
+    entry: PluginPackageEntry,
+    unmet: readonly UnmetRequirement[],
+    entries: readonly PluginPackageEntry[],
+    standing: PluginUpdateStanding | undefined,
+  ): void;
   dispose(): void;
 }
 
@@ -35,6 +43,7 @@ export function renderCatalogueCard(
   first: PluginPackageEntry,
   group: PluginGroup,
   firstUnmet: readonly UnmetRequirement[],
+  firstStanding: PluginUpdateStanding | undefined,
   ports: CatalogueCardPorts,
 ): CatalogueCard {
   const { id, manifest, builtin } = first;
@@ -112,7 +121,7 @@ export function renderCatalogueCard(
     nativeAuthority,
   );
 
-  const update: CatalogueCard['update'] = (newest, unmet, entries) => {
+  const update: CatalogueCard['update'] = (newest, unmet, entries, standing) => {
     const { declarationTag, installationTag, enabled } = entry;
     // Only a plugin that is on can be granted anything.
     if (
@@ -132,7 +141,7 @@ export function renderCatalogueCard(
     const providerNames = unmet.map(({ providerId }) => plugin(providerId)?.manifest?.name);
     const isActive = host.isActive(id);
     const refusedKeys = isOn ? host.refusedKeys(id).join(', ') : '';
-    const key = JSON.stringify([failure, hold, unmet, providerNames, isOn, isActive, refusedKeys]);
+    const key = JSON.stringify([failure, hold, unmet, providerNames, isOn, isActive, refusedKeys, standing]);
     if (key === stateKey) return;
     stateKey = key;
 
@@ -147,6 +156,10 @@ export function renderCatalogueCard(
     state.replaceChildren();
     if (failure) state.append(...renderFailure(failure));
     else if (hold) state.append(element('p', { class: 'plugin-description', 'data-activation-hold': true }, hold));
+    if (standing) {
+      const decide = (choice: PluginUpdateChoice): Promise<void> => ports.decideUpdate(standing.opId, choice);
+      state.append(renderUpdateStanding(standing, { version: manifest?.version ?? '', decide, button }));
+    }
     if (refusedKeys) {
       state.append(element('p', { class: 'plugin-description' }, t('plugins.refusedKeys', { keys: refusedKeys })));
     }
@@ -158,7 +171,7 @@ export function renderCatalogueCard(
       renderUnmetRequirements(unmet, { plugin, button, enable: (provider) => ports.setEnabled(provider, true) }),
     );
   };
-  update(first, firstUnmet, ports.entries);
+  update(first, firstUnmet, ports.entries, firstStanding);
   return { el, update, dispose: () => lifetime.abort() };
 }
 

@@ -11,11 +11,14 @@ export interface PluginAdministrationApi extends Pick<
   HostApi,
   | 'platform'
   | 'pluginsList'
+  | 'pluginsDisabled'
   | 'pluginsSetEnabled'
   | 'pluginsUninstall'
   | 'pluginConfigOrigins'
   | 'pluginsPermissions'
   | 'pluginsPermissionDecide'
+  | 'pluginUpdateStandings'
+  | 'pluginUpdateDecide'
 > {
   pluginsInstallZip(): Promise<InstalledPackages>;
   pluginsInstallFolder(): Promise<InstalledPackages>;

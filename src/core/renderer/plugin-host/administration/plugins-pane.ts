@@ -1,5 +1,6 @@
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.ts';
+import type { PluginUpdateStanding } from '#contracts/shared/channels/plugins/updates.ts';
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { isPluginActivationCandidate } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
@@ -50,6 +51,9 @@ export class PluginsPane {
   readonly #list = element('div', { class: 'plugins-list' });
   readonly #cards = new Map<string, CardRecord>();
   #entries: readonly PluginPackageEntry[] = [];
+  #standings: readonly PluginUpdateStanding[] = [];
+  /** The application was started without plugins. */
+  #isOff = false;
   #activeGroup = ALL_PLUGIN_GROUPS;
   #shownFilters = '';
   #refreshing: Promise<void> | undefined;
@@ -155,9 +159,16 @@ export class PluginsPane {
     this.#notice.classList.remove('v-error-text');
     this.#notice.hidden = this.#entries.length > 0;
     try {
-      const entries = await this.#ports.api.pluginsList();
+      const { api } = this.#ports;
+      const entries = await api.pluginsList();
+      // Only what was installed is ever updated here.
+      const standings = entries.some(({ builtin }) => !builtin) ? await api.pluginUpdateStandings() : [];
+      const isOff = entries.length === 0 && (await api.pluginsDisabled());
       if (this.#disposed) return;
+      this.#isOff = isOff;
+      for (const name of ['installZip', 'installFolder'] as const) this.#buttons[name].disabled = isOff;
       this.#entries = entries;
+      this.#standings = standings;
       this.#render();
       this.#notice.hidden = true;
     } catch (error) {
@@ -198,18 +209,23 @@ export class PluginsPane {
       reload: (id) => this.reload(id),
       uninstall: (id) => this.uninstall(id),
       refresh: () => this.refresh(),
+      decideUpdate: async (opId, choice) => {
+        await this.#ports.api.pluginUpdateDecide(opId, choice);
+        await this.refreshAfterChange();
+      },
     };
     for (const entry of entries) {
       const { id, manifest, builtin, installationTag, attestation } = entry;
       const key = JSON.stringify([manifest, builtin, isPluginActivationCandidate(entry), installationTag, attestation]);
       const unmet = report.get(id) ?? [];
+      const standing = this.#standings.find(({ pluginId }) => pluginId === id);
       const old = this.#cards.get(id);
       if (old?.key === key) {
-        old.view.update(entry, unmet, entries);
+        old.view.update(entry, unmet, entries, standing);
         continue;
       }
       const group = groupFor(entry);
-      const view = renderCatalogueCard(entry, group, unmet, ports);
+      const view = renderCatalogueCard(entry, group, unmet, standing, ports);
       old?.view.dispose();
       old?.view.el.replaceWith(view.el);
       this.#cards.set(id, { key, view, group: group.key, search: pluginManifestSearchText(entry, group.label) });
@@ -260,7 +276,8 @@ export class PluginsPane {
     };
     const retained = tokens.length === 0 && this.#retained.render(nameOf);
     if (retained) children.push(retained);
-    if (children.every(({ hidden }) => hidden)) children.push(emptyBlock(cards.length > 0));
+    if (children.every(({ hidden }) => hidden))
+      children.push(emptyBlock(cards.length > 0 ? 'searchEmpty' : this.#isOff ? 'disabled' : 'empty'));
     reconcileChildren(this.#list, children);
     if (resetScroll) this.#list.scrollTop = 0;
   }
@@ -271,11 +288,11 @@ export class PluginsPane {
   }
 }
 
-function emptyBlock(hasPlugins: boolean): HTMLElement {
+function emptyBlock(reason: 'searchEmpty' | 'disabled' | 'empty'): HTMLElement {
   return element(
     'div',
     { class: 'plugins-empty' },
-    element('h3', {}, t(hasPlugins ? 'plugins.searchEmptyTitle' : 'plugins.emptyTitle')),
-    element('p', { class: 'v-hint' }, t(hasPlugins ? 'plugins.searchEmptyHint' : 'plugins.empty')),
+    element('h3', {}, t(`plugins.${reason}Title`)),
+    element('p', { class: 'v-hint' }, t(reason === 'searchEmpty' ? 'plugins.searchEmptyHint' : `plugins.${reason}`)),
   );
 }

@@ -70,30 +70,6 @@ export class PluginHostServices implements PluginServicesFacade {
   }
 }
 
-type Current = () => PluginHostServices | null | undefined;
-
-/** Follows whichever services are current. Each call fails while the host process carries them. */
-export function createPluginHostServiceFacade(owner: Current): PluginServicesFacade {
-  const current = (): PluginHostServices => {
-    const services = owner();
-    if (!services) throw new Error('plugin_service_native_route_required');
-    return services;
-  };
-  return Object.freeze({
-    provideService: (pluginId, contract, api) => current().provideService(pluginId, contract, api),
-    provideServices: (...given) => current().provideServices(...given),
-    watchServiceEvents: (...asked) => current().watchServiceEvents(...asked),
-    publishServiceEvent: (...given) => current().publishServiceEvent(...given),
-    ensureServiceProviderFor: (...asked) => current().ensureServiceProviderFor(...asked),
-    getService: (...asked) => current().getService(...asked),
-    serviceStatus: (...asked) => current().serviceStatus(...asked),
-    beginServiceCall: (...call) => current().beginServiceCall(...call),
-    getApplicationService: (...asked) => current().getApplicationService(...asked),
-    watchService: (...asked) => current().watchService(...asked),
-    whenService: (...asked) => current().whenService(...asked),
-  } satisfies PluginServicesFacade);
-}
-
 export interface PluginServiceUiPorts extends Omit<PluginHostServicesPorts, 'startFailed'> {
   readonly diagnostics: RendererDiagnostics;
   /** The window's copy of the person's choices. */

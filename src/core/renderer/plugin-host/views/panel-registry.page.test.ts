@@ -41,6 +41,7 @@ beforeEach(() => {
     sidebar: {
       show: () => page.explorer.panel.classList.remove('hidden'),
       hide: () => page.explorer.panel.classList.add('hidden'),
+      hideSearchPanel: () => false,
     },
     activatePanel: vi.fn(),
     bottomChanged: vi.fn(),

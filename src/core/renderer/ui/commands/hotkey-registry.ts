@@ -1,4 +1,5 @@
 import { canonicalAccelerator, canonicalKeyName, type Platform } from '#contracts/shared/settings/accelerators.ts';
+import { onMenuKey } from './menu-key.ts';
 
 export interface HotkeyPorts {
   readonly platform: Platform;
@@ -6,6 +7,8 @@ export interface HotkeyPorts {
   readonly run: (action: string) => boolean;
   /** Whether a key press belongs to what has the focus, such as Control+W to a shell. */
   readonly isTakenByFocus: (event: KeyboardEvent) => boolean;
+  /** Alt alone was pressed. */
+  readonly openMenu?: (() => void) | undefined;
 }
 
 /** The keys of the window's commands. They work wherever the focus is, before any part of the page sees them. */
@@ -17,6 +20,8 @@ export class HotkeyRegistry {
   constructor(ports: HotkeyPorts) {
     this.#ports = ports;
     const options = { capture: true, signal: this.#listeners.signal };
+    // Before the commands, which keep their keys from all that listens later.
+    if (ports.openMenu) onMenuKey(ports.openMenu, options.signal);
     window.addEventListener('keydown', (event) => this.#onKey(event), options);
   }
 

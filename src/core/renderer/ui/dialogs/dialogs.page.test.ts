@@ -101,6 +101,18 @@ test('a dialog above a quick pick takes the keys: one Escape closes one of them,
   hotkeys.dispose();
 });
 
+test('Alt alone opens the menu, and no command with Alt does, whichever key is released first', async () => {
+  const openMenu = vi.fn();
+  const hotkeys = new HotkeyRegistry({ platform: 'linux', run: () => true, isTakenByFocus: () => false, openMenu });
+  hotkeys.setBindings([['Alt+Z', 'toggle-word-wrap']]);
+  await keys('{Alt>}z{/Alt}');
+  await keys('{Alt>}{z>}{/Alt}{/z}');
+  expect(openMenu).not.toHaveBeenCalled();
+  await keys('{Alt>}{/Alt}');
+  expect(openMenu).toHaveBeenCalledOnce();
+  hotkeys.dispose();
+});
+
 test('dialogs take turns, and code that waits for one runs before the next opens', async () => {
   const log: unknown[] = [];
   const first = confirmDialog('First').then((answer) => log.push(answer, ...shown('.app-modal-title')));

@@ -53,6 +53,8 @@ export interface HostViewSpec {
   place(side: PanelSide): void;
   show(): void;
   hide(): void;
+  /** Its icon was pressed while it is open: true when it showed itself in place of something that stood in it. */
+  uncover?(): boolean;
 }
 
 export interface HostViewHandle {

@@ -6,7 +6,7 @@ import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import '../kit/styles.ts';
 import { closeContextMenu } from '../menus/context-menu.ts';
 import { buildSkeleton, type Skeleton } from '../skeleton.ts';
-import type { UnboundPanel } from './contract.ts';
+import { hostViewKey, type UnboundPanel } from './contract.ts';
 import { moveKeys } from './panel-order.ts';
 import { createWorkbenchDockComposition, type DockSettings, type WorkbenchDocks } from './workbench-docks.ts';
 
@@ -16,6 +16,7 @@ let page: Skeleton;
 let docks: WorkbenchDocks;
 let settings: DockSettings;
 let persisted: SettingsPatch[];
+let isSearching = false;
 const activatePanel = vi.fn<(panel: UnboundPanel) => void>();
 
 beforeEach(() => {
@@ -30,6 +31,7 @@ beforeEach(() => {
     sidebar: {
       show: () => page.explorer.panel.classList.remove('hidden'),
       hide: () => page.explorer.panel.classList.add('hidden'),
+      hideSearchPanel: () => [isSearching, (isSearching = false)][0]!,
     },
     activatePanel,
   });
@@ -53,6 +55,16 @@ const keys = (bar: HTMLElement) =>
 const isShown = (element: Element) => element.checkVisibility();
 const pointer = (target: EventTarget, type: string, x: number, y: number, more: PointerEventInit = {}) =>
   target.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, clientX: x, clientY: y, ...more }));
+
+test('the explorer’s icon shows the tree again before it closes the explorer', () => {
+  const icon = page.docks.left.bar.querySelector<HTMLElement>('[data-panel-key$=explorer]')!;
+  docks.sidePanels.show(hostViewKey('explorer'));
+  isSearching = true;
+  for (const shown of [true, false]) {
+    icon.click();
+    expect([isSearching, isShown(page.explorer.panel)]).toEqual([false, shown]);
+  }
+});
 
 describe('a side', () => {
   test('shows one view at a time, and its icon closes it again', () => {

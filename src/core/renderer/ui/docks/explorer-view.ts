@@ -5,6 +5,8 @@ import type { SidePanelDock } from './side-panel-dock.ts';
 export interface ExplorerPanel {
   show(): void;
   hide(): void;
+  /** Answers whether a search stood in place of the tree. */
+  hideSearchPanel(): boolean;
 }
 
 export interface ExplorerViewDependencies {
@@ -36,6 +38,7 @@ export function registerExplorerView(dependencies: ExplorerViewDependencies): Ex
     },
     show: () => sidebar.show(),
     hide: () => sidebar.hide(),
+    uncover: () => sidebar.hideSearchPanel(),
   });
   return {
     side: () => current,

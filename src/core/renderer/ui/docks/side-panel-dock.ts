@@ -66,7 +66,7 @@ export class SidePanelDock {
     this.#storedOrder = JSON.stringify(this.#order);
     const makeSide = (side: PanelSide): DockSide => {
       elements[side].bar.addEventListener('contextmenu', (event) => this.#showIconMenu(event), { signal });
-      return new DockSide(side, elements[side], { toggle: ({ key }) => this.toggle(key), signal });
+      return new DockSide(side, elements[side], { toggle: ({ key }) => this.#press(key), signal });
     };
     this.#sides = { left: makeSide('left'), right: makeSide('right') };
     installIconDrag({
@@ -210,6 +210,11 @@ export class SidePanelDock {
     } else this.show(key, true);
   }
 
+  #press(key: string): void {
+    const entry = this.#entries.get(key);
+    if (!entry || !this.#isOpen(entry) || !entry.external?.uncover?.()) this.toggle(key);
+  }
+
   hide(side: PanelSide): void {
     this.#sides[side].hide();
   }
@@ -265,7 +270,7 @@ export class SidePanelDock {
   }
 
   #add(chrome: Omit<DockEntry, 'side' | 'button' | 'isDeclared'> & { readonly isDeclared?: boolean }): DockEntry {
-    const button = createIconButton(() => this.toggle(chrome.key));
+    const button = createIconButton(() => this.#press(chrome.key));
     button.dataset['panelKey'] = chrome.key;
     const entry: DockEntry = { isDeclared: false, ...chrome, button, side: chrome.defaultSide };
     entry.side = this.#wantedSide(entry);

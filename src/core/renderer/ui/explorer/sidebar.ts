@@ -274,14 +274,15 @@ export function createSidebar(elements: SidebarElements, ports: SidebarPorts, op
     refreshLabels();
   }
 
-  function hideSearchPanel(): void {
-    if (!searchPanel || searchPanel.classList.contains('hidden')) return;
+  function hideSearchPanel(): boolean {
+    if (!searchPanel || searchPanel.classList.contains('hidden')) return false;
     const hadFocus = searchPanel.contains(document.activeElement);
     searchPanel.classList.add('hidden');
     tree.classList.remove('hidden');
     showHeader();
     refreshLabels();
     if (hadFocus) tree.focus({ preventScroll: true });
+    return true;
   }
 
   return {

@@ -37,6 +37,8 @@ export interface QuickPickOptions<Item extends QuickPickItem> {
   readonly placeholder: string;
   readonly value?: string | undefined;
   readonly items: QuickPickList<Item> | QuickPickSource<Item>;
+  /** The item that holds now: it is highlighted at first. */
+  readonly selected?: string | undefined;
   /** The source has chosen and sorted its items already. */
   readonly preFiltered?: boolean | undefined;
   /** The part of the input by which the items are ranked. */

@@ -133,7 +133,8 @@ class QuickPick<Item extends QuickPickItem> {
 
   #present(rows: readonly ScoredRow<Item | ErrorItem>[]): void {
     // Only a list for the same text has one: what the person is about to choose stays highlighted.
-    const before = this.#itemAt(this.#highlighted)?.id;
+    const before =
+      this.#itemAt(this.#highlighted)?.id ?? (this.#input.value === '' ? this.#options.selected : undefined);
     this.#presented = rows;
     this.#shown = rows;
     this.#viewport.update(rows as readonly ScoredRow<Item>[], this.#options.emptyText ?? t('dialogs.filterEmpty'));

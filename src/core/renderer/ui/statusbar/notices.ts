@@ -1,7 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { element } from '../kit/element.ts';
-import { MAX_PENDING_ERRORS } from './limits.ts';
+import { MAX_PENDING_ERRORS, READING_TIMES } from './limits.ts';
 
 /** Something that can be done about what a notice tells. */
 export interface NoticeAction {
@@ -13,17 +13,22 @@ interface Notice {
   readonly text: string;
   readonly isError: boolean;
   readonly action: NoticeAction | undefined;
+  /** Of an error that was put aside. */
+  takeBack?: () => void;
 }
 
 export interface NoticePorts {
   readonly clock: Clock;
   /** How long a notice that reports no error stays, in milliseconds. */
   duration(): number;
+  /** Keeps an error that was on screen long enough to be read. Answers how to take it back. */
+  putAside(text: string): () => void;
 }
 
 /**
- * Short messages in the status bar. An ordinary one goes away by itself or with the next; an error stays until the
- * person dismisses it, or until whoever told it takes it back.
+ * Short messages in the status bar. An ordinary one goes away by itself or with the next. An error stays until the person
+ * dismisses it, whoever told it takes it back, or the person has worked beside it for a while; it is put aside then. One
+ * that offers to do something waits for an answer.
  */
 export class StatusNotices {
   readonly #slot: HTMLElement;
@@ -31,6 +36,7 @@ export class StatusNotices {
   #errors: readonly Notice[] = [];
   #passing: Notice | undefined;
   #cancelTimer: CancelTimer | undefined;
+  readonly #readings = new Map<Notice, CancelTimer>();
 
   constructor(slot: HTMLElement, ports: NoticePorts) {
     this.#slot = slot;
@@ -41,9 +47,10 @@ export class StatusNotices {
   /** Answers how to take the message back, once it no longer holds. */
   notify(text: string, isError = false, action?: NoticeAction): () => void {
     this.#endPassing();
-    const notice = { text, isError, action };
+    const notice: Notice = { text, isError, action };
     if (isError) {
       this.#errors = [...this.#errors.filter((error) => error.text !== text), notice].slice(-MAX_PENDING_ERRORS);
+      if (!action) this.#waitUntilRead(notice);
     } else {
       this.#passing = notice;
       this.#cancelTimer = this.#ports.clock.after(this.#ports.duration(), () => {
@@ -56,6 +63,7 @@ export class StatusNotices {
   }
 
   dispose(): void {
+    for (const cancel of this.#readings.values()) cancel();
     this.#endPassing();
     this.#slot.replaceChildren();
   }
@@ -71,7 +79,20 @@ export class StatusNotices {
     this.#slot.replaceChildren(...(notice ? [this.#noticeButton(notice), ...this.#actionButton(notice)] : []));
   }
 
+  /** Nobody reads in a window that is not in use. */
+  #waitUntilRead(notice: Notice): void {
+    const read = (): void => {
+      this.#readings.delete(notice);
+      if (!this.#errors.includes(notice)) return;
+      if (!document.hasFocus()) return this.#waitUntilRead(notice);
+      notice.takeBack = this.#ports.putAside(notice.text);
+      this.#dismiss(notice);
+    };
+    this.#readings.set(notice, this.#ports.clock.after(READING_TIMES * this.#ports.duration(), read));
+  }
+
   #withdraw(notice: Notice): void {
+    notice.takeBack?.();
     if (notice === this.#passing || this.#errors.includes(notice)) this.#dismiss(notice);
   }
 

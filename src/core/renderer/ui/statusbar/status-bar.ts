@@ -68,6 +68,8 @@ function drawItem(item: StatusItem, before: Drawn | undefined): Drawn {
   const look = JSON.stringify(item);
   if (!kept && isButton) {
     el.setAttribute('type', 'button');
+    // A click leaves the keyboard to the editor, which has it again after what the item asks.
+    el.addEventListener('mousedown', (event) => event.preventDefault());
     el.addEventListener('click', () => drawn.item.run?.());
   }
   if (look !== drawn.look) {

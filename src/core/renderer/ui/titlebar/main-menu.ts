@@ -18,7 +18,7 @@ const SECTION_STARTS: ReadonlySet<MenuAction> = new Set<MenuAction>([
   'find',
   'find-in-files',
   'toggle-line-comment',
-  'expand-selection',
+  'select-next-occurrence',
   'emmet-wrap-with-abbreviation',
   'toggle-sidebar',
   'split-right',

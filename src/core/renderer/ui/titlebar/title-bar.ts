@@ -5,7 +5,6 @@ import type { Skeleton } from '../skeleton.ts';
 import type { TitleBarPorts } from './contract.ts';
 import { folderLabel } from './folder-label.ts';
 import { mainMenuEntries } from './main-menu.ts';
-import { onMenuKey } from './menu-key.ts';
 import { switchProject } from './project-switcher.ts';
 
 /** The window's title bar: main menu, project switcher, and the way to the settings. */
@@ -20,12 +19,12 @@ export class TitleBar {
     const { signal } = this.#listeners;
     this.#elements = elements;
     this.#ports = ports;
-    // The editor keeps the focus, so that the menu's commands find it.
-    elements.menu.addEventListener('mousedown', (event) => event.preventDefault(), { signal });
+    // The editor keeps the focus, so that commands find it, and Enter doesn't press the button again.
+    for (const button of [elements.menu, elements.project, elements.settings])
+      button.addEventListener('mousedown', (event) => event.preventDefault(), { signal });
     elements.menu.addEventListener('click', () => this.openMainMenu(), { signal });
     elements.project.addEventListener('click', () => void switchProject(ports.folders, ports.commands), { signal });
     elements.settings.addEventListener('click', () => ports.commands.run('settings'), { signal });
-    onMenuKey(() => this.openMainMenu(), signal);
     this.refresh();
   }
 

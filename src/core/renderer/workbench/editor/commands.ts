@@ -1,4 +1,5 @@
 import { redo, toggleBlockComment, toggleComment, undo } from '@codemirror/commands';
+import { selectNextOccurrence, selectSelectionMatches } from '@codemirror/search';
 import type { EditorView } from '@codemirror/view';
 import { openFind, openReplace } from './search/search-extension.ts';
 import { expandSelection, shrinkSelection, smartSelectionSteps } from './selection/smart-selection.ts';
@@ -17,6 +18,9 @@ const commands = {
   // Some languages, such as CSS, have no comments but those in blocks.
   'toggle-line-comment': toggleComment,
   'toggle-block-comment': toggleBlockComment,
+  // Without another occurrence the selection says so.
+  'select-next-occurrence': (view) => selectNextOccurrence(view) || true,
+  'select-all-occurrences': (view) => selectSelectionMatches(view) || true,
   'expand-selection': expandSelection,
   'shrink-selection': (view) => smartSelectionSteps(view.state).length > 0 && shrinkSelection(view),
 } as const satisfies Readonly<Record<string, EditorCommand>>;

@@ -13,6 +13,7 @@ const WAITS: ReadonlySet<string> = new Set(['textStream.wait', 'textStream.waitR
 
 /** Each gives a part of what is open, and a large text has thousands. Their slots and buffers bound them, no minute. */
 const PIECES: ReadonlySet<string> = new Set([
+  'resource.readAsset',
   'resource.readStream',
   'resource.readLines',
   'resource.readRange',

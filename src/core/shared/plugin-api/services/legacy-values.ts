@@ -63,11 +63,6 @@ function tagOf(entries: readonly Entry[]): LegacyServiceTag | null {
   return { type: 'literal', entries: inner };
 }
 
-/** Null for an ordinary record. */
-export function readLegacyServiceTag(record: object): LegacyServiceTag | null {
-  return tagOf(legacyServiceDataEntries(record));
-}
-
 function isPlainRecord(value: object): boolean {
   const parent: unknown = Object.getPrototypeOf(value);
   return parent === null || parent === Object.prototype;

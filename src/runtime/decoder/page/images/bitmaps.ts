@@ -25,8 +25,13 @@ function frameDelay(microseconds: number | null): number {
   return delay <= HURRIED_FRAME.upToMs ? HURRIED_FRAME.shownMs : Math.min(delay, PLUGIN_UTILITY_DELAYS.longestMs);
 }
 
+/** The pixels of a PNG are data: they come as they are stored, whatever profile the file brings for a screen. */
+function colorsOf(type: string): { readonly colorSpaceConversion: ColorSpaceConversion } {
+  return { colorSpaceConversion: type === 'image/png' ? 'none' : 'default' };
+}
+
 async function renderStill(blob: Blob, limits: ImageLimits): Promise<Raster> {
-  const bitmap = await createImageBitmap(blob);
+  const bitmap = await createImageBitmap(blob, colorsOf(blob.type));
   try {
     const { width, height } = bitmap;
     checkSize(width, height, limits);
@@ -76,7 +81,7 @@ async function renderAnimation(decoder: ImageDecoder, track: ImageTrack, limits:
 async function renderIfAnimated(data: Uint8Array, type: string, limits: ImageLimits): Promise<Raster | null> {
   if (!MAY_BE_ANIMATED.includes(type) || !('ImageDecoder' in globalThis) || !(await ImageDecoder.isTypeSupported(type)))
     return null;
-  const decoder = new ImageDecoder({ data, type });
+  const decoder = new ImageDecoder({ data, type, ...colorsOf(type) });
   try {
     await Promise.all([decoder.tracks.ready, decoder.completed]);
     const track = decoder.tracks.selectedTrack;

@@ -23,8 +23,8 @@ export const terminal = {
   },
   controlFailed: { en: 'No command marks: {{reason}}', ru: 'Без меток команд: {{reason}}' },
   controlFailedHint: {
-    en: 'The terminal works as ever. A new one tries again.',
-    ru: 'Терминал работает как обычно. Новый терминал попробует ещё раз.',
+    en: 'The terminal works as ever. A new one tries again. A click hides this.',
+    ru: 'Терминал работает как обычно. Новый терминал попробует ещё раз. Щелчок скроет это сообщение.',
   },
   controlReasonProtocol: { en: 'the shell’s reports were faulty', ru: 'оболочка прислала неверные данные' },
   controlReasonAuthentication: { en: 'the shell could not prove itself', ru: 'оболочка не прошла проверку' },
@@ -43,6 +43,14 @@ export const terminal = {
   controlReasonSettings: {
     en: 'the shell’s own settings don’t allow them',
     ru: 'их не допускают настройки самой оболочки',
+  },
+  controlReasonStarting: {
+    en: 'the shell’s start-up files still run a program',
+    ru: 'файлы запуска оболочки ещё выполняют программу',
+  },
+  controlStartingHint: {
+    en: 'They begin with the shell’s first prompt. A click hides this.',
+    ru: 'Они появятся с первым приглашением оболочки. Щелчок скроет это сообщение.',
   },
   openLink: { en: '{{key}}+click opens {{address}}', ru: '{{key}}+щелчок откроет {{address}}' },
   copy: { en: 'Copy', ru: 'Копировать' },

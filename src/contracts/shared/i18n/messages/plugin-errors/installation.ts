@@ -59,6 +59,10 @@ export const installation = {
     en: 'This version can’t take over the plugin’s data, so the plugin stays as it was ({{code}}).',
     ru: 'Эта версия не может принять данные плагина, поэтому плагин остался прежним ({{code}}).',
   },
+  updateNotReturned: {
+    en: 'The earlier version can’t be brought back ({{code}}).',
+    ru: 'Вернуть прежнюю версию нельзя ({{code}}).',
+  },
   appReleaseUnverified: {
     en: 'Vorn can be updated once the latest updates of these plugins have proven themselves, or the plugins are removed: {{plugins}}.',
     ru: 'Vorn можно будет обновить, когда последние обновления этих плагинов пройдут проверку в работе или плагины будут удалены: {{plugins}}.',

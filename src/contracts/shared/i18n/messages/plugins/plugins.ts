@@ -26,6 +26,10 @@ export const plugins = {
     ru: 'Плагин {{plugin}} уже предоставляет сервис {{name}}',
   },
   dependencyCycle: { en: 'These plugins wait for each other: {{ids}}', ru: 'Эти плагины ждут друг друга: {{ids}}' },
+  startsWhenNeeded: {
+    en: 'Starts when it is needed',
+    ru: 'Запустится, когда понадобится',
+  },
   heldForService: {
     en: 'Waits for a provider of the service {{service}} to be chosen',
     ru: 'Ожидает выбора поставщика сервиса {{service}}',

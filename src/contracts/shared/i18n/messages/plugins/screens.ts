@@ -13,6 +13,11 @@ export const pluginScreens = {
   catalogueLoadError: { en: 'The plugins could not be listed.', ru: 'Не удалось получить список плагинов.' },
   emptyTitle: { en: 'No plugins yet', ru: 'Плагинов пока нет' },
   empty: { en: 'Install one from a zip archive or a folder.', ru: 'Установите плагин из zip-архива или папки.' },
+  disabledTitle: { en: 'Plugins are off', ru: 'Плагины отключены' },
+  disabled: {
+    en: 'Vorn was started with “--disable-plugins”. Start it without to use them again.',
+    ru: 'Vorn запущен с «--disable-plugins». Чтобы плагины снова работали, запустите его без этого параметра.',
+  },
   searchEmptyTitle: { en: 'Nothing found', ru: 'Ничего не найдено' },
   searchEmptyHint: { en: 'Try other words or another group.', ru: 'Попробуйте другие слова или другую группу.' },
   installed: { en: '{{name}} is installed', ru: 'Плагин {{name}} установлен' },
@@ -58,6 +63,29 @@ export const pluginScreens = {
   partialHint: {
     en: 'It runs without some services that it can use.',
     ru: 'Работает без некоторых служб, которые умеет использовать.',
+  },
+  update: {
+    watched: { en: 'Updated to {{version}}.', ru: 'Обновлён до версии {{version}}.' },
+    failed: {
+      en: 'Updated to {{version}}, which doesn’t work properly.',
+      ru: 'Обновлён до версии {{version}}, но она работает с ошибками.',
+    },
+    stuck: {
+      en: 'Version {{version}} doesn’t work properly, and the earlier one could not be brought back. Install it again.',
+      ru: 'Версия {{version}} работает с ошибками, а прежнюю вернуть не удалось. Установите её заново.',
+    },
+    returning: { en: 'Going back to the earlier version…', ru: 'Возвращаем прежнюю версию…' },
+    returned: {
+      en: 'The last update failed, so version {{version}} is back.',
+      ru: 'Последнее обновление не удалось, поэтому возвращена версия {{version}}.',
+    },
+  },
+  updateKeep: { en: 'Keep', ru: 'Оставить' },
+  updateGoBack: { en: 'Go back', ru: 'Вернуть прежнюю' },
+  updateSeen: { en: 'OK', ru: 'Понятно' },
+  updateReturnedNotice: {
+    en: 'The update of {{name}} failed, so version {{version}} is back',
+    ru: 'Обновление плагина {{name}} не удалось, возвращена версия {{version}}',
   },
   refusedKeys: {
     en: 'These of its keys do nothing, as text fields, Vorn or the browser need them: {{keys}}',

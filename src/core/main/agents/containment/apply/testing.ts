@@ -7,7 +7,7 @@ import { measureOrigin } from '../snapshot/capture.ts';
 import { type ChangedFile, changedFile, changeSetOf, composeChanges } from '../snapshot/changes.ts';
 import type { CaptureOptions, ManifestEntry } from '../snapshot/contract.ts';
 import { GENERATION_RECEIPT_FORMAT, generationLayout } from '../snapshot/generations.ts';
-import { type SnapshotGit, SnapshotGitError } from '../snapshot/snapshot-git.ts';
+import { type SnapshotGit, SnapshotGitError } from '../../../platform/process/tools/snapshot-git.ts';
 import { OPEN_POLICY } from '../snapshot/open-policy.ts';
 import type { ApplyInput } from './contract.ts';
 

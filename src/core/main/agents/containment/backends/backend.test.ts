@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Enclosure } from '../launch/contract.ts';
+import type { Enclosure } from '../../../platform/containment/contract.ts';
 import { containmentBackendFor } from './backend.ts';
 import type { ContainmentProbes, ToolReport } from './contract.ts';
 

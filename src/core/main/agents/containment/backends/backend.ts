@@ -1,6 +1,6 @@
 /** Confines a command by the means of this machine's operating system, and tells what those means are worth. */
-import { type ContainmentConcern, OS_HELD } from '../launch/concerns.ts';
-import type { ContainmentBackend } from '../launch/contract.ts';
+import { type ContainmentConcern, OS_HELD } from '../../../platform/containment/concerns.ts';
+import type { ContainmentBackend } from '../../../platform/containment/contract.ts';
 import { digestOfRecord } from '../launch/profile.ts';
 import {
   type BackendRow,

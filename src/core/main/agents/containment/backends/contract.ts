@@ -1,6 +1,6 @@
 /** What a sandbox of an operating system is built from, and what is known of its tools. */
-import type { ContainmentConcern } from '../launch/concerns.ts';
-import type { ContainedCommand, Enclosure } from '../launch/contract.ts';
+import type { ContainmentConcern } from '../../../platform/containment/concerns.ts';
+import type { ContainedCommand, Enclosure } from '../../../platform/containment/contract.ts';
 
 /** One folder of an enclosure. */
 export interface MountRow {

@@ -1,4 +1,4 @@
-import type { ContainedCommand } from '../launch/contract.ts';
+import type { ContainedCommand } from '../../../platform/containment/contract.ts';
 import type { ContainmentProbes, MountRow } from './contract.ts';
 import { owningRow, refuseOutside } from './mount-table.ts';
 import { DARWIN, probeTool } from './primitives.ts';

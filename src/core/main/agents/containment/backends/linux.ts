@@ -1,5 +1,5 @@
-import type { ContainedCommand, Enclosure } from '../launch/contract.ts';
-import { CONTAINED_MEMORY_BYTES, CONTAINED_PROCESSES } from '../launch/limits.ts';
+import type { ContainedCommand, Enclosure } from '../../../platform/containment/contract.ts';
+import { CONTAINED_MEMORY_BYTES, CONTAINED_PROCESSES } from '../../../platform/containment/limits.ts';
 import { containedVirtualPaths } from '../launch/virtual-paths.ts';
 import type { ContainmentProbes, MountRow } from './contract.ts';
 import { virtualPath } from './mount-table.ts';

@@ -1,5 +1,5 @@
 import { isInsideFsPath, isSameFsPath, pathForPlatform } from '../../../platform/paths/comparable-path.ts';
-import type { Enclosure } from '../launch/contract.ts';
+import type { Enclosure } from '../../../platform/containment/contract.ts';
 import { containedVirtualPaths } from '../launch/virtual-paths.ts';
 import { ContainmentBackendError, type MountRow, refuseEnclosure } from './contract.ts';
 

@@ -1,5 +1,5 @@
 /** The tools and kernel objects that sandboxes rest on, and which of them are admitted. */
-import type { ContainmentConcern } from '../launch/concerns.ts';
+import type { ContainmentConcern } from '../../../platform/containment/concerns.ts';
 import {
   ContainmentBackendError,
   type ContainmentProbes,

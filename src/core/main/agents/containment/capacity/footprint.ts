@@ -3,7 +3,6 @@ import { type BigIntStats, lstatSync } from 'node:fs';
 import { readdir, statfs } from 'node:fs/promises';
 import path from 'node:path';
 import { isNotFound } from '../../../filesystem/file-errors.ts';
-import { statusOf } from '../snapshot/regular-file.ts';
 import type { AgentWorkspaceCapacity } from './limits.ts';
 
 export interface Estimate {
@@ -43,24 +42,6 @@ export async function names(directory: string): Promise<string[]> {
       return [];
     throw error;
   }
-}
-
-/** A tree without what can't be read of it. */
-export async function generationFootprint(root: string): Promise<Estimate> {
-  let bytes = 0;
-  let entries = 0;
-  const directories = [root];
-  for (const directory of directories) {
-    for (const name of await readdir(directory).catch(() => [])) {
-      entries += 1;
-      const place = path.join(directory, name);
-      const status = statusOf(place);
-      if (!status) continue;
-      bytes += sizeOf(status);
-      if (status.isDirectory()) directories.push(place);
-    }
-  }
-  return { bytes, entries };
 }
 
 /** The bytes of a tree. It fails where a part can't be read. */

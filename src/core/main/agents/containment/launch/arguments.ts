@@ -1,7 +1,7 @@
 /** What a contained program may be told: nothing of the host, and no way around its model channel. */
 import { holdsSecret } from '#contracts/shared/boundary/scrub.ts';
 import { isInsideFsPath } from '../../../platform/paths/comparable-path.ts';
-import type { ContainedLaunchRequest, ContainmentRefusal } from './contract.ts';
+import type { ContainedLaunchRequest, ContainmentRefusal } from '../../../platform/containment/contract.ts';
 import { isHostOwnedVariable } from './environment.ts';
 import { denyLaunch } from './refusals.ts';
 import { containedVirtualPaths } from './virtual-paths.ts';

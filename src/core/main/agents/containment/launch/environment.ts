@@ -1,4 +1,4 @@
-import type { ContainedLaunchRequest, ContainedView } from './contract.ts';
+import type { ContainedLaunchRequest, ContainedView } from '../../../platform/containment/contract.ts';
 import { containedVirtualPaths } from './virtual-paths.ts';
 
 const HOST_OWNED_ENV: ReadonlySet<string> = new Set([

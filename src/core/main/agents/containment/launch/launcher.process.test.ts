@@ -2,7 +2,11 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
-import type { ContainedLaunchPlan, ContainedLaunchRequest, ContainmentProfile } from './contract.ts';
+import type {
+  ContainedLaunchPlan,
+  ContainedLaunchRequest,
+  ContainmentProfile,
+} from '../../../platform/containment/contract.ts';
 import {
   type ContainedLaunchInput,
   type ContainedLauncherPorts,

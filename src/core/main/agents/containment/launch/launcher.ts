@@ -10,9 +10,9 @@ import type {
   ContainmentProfile,
   ContainmentRefusal,
   LaunchAuthority,
-} from './contract.ts';
+} from '../../../platform/containment/contract.ts';
 import { withholdDescriptors } from './inherited-descriptors.ts';
-import { CONTAINED_MONITOR, type ContainedMonitor } from './limits.ts';
+import { CONTAINED_MONITOR, type ContainedMonitor } from '../../../platform/containment/limits.ts';
 import type { ContainedDispatch } from './model-channel.ts';
 import type { ContainmentPolicy } from './policy.ts';
 import { containmentProfileDigest } from './profile.ts';

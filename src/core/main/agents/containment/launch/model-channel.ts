@@ -6,7 +6,7 @@ import type { Duplex } from 'node:stream';
 import { isRecord } from '#contracts/shared/records/members.ts';
 import { jsonLine } from '#core/shared/text/json-line.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
-import { MAX_CHANNEL_CALLS, MAX_CHANNEL_DEPTH, MAX_CHANNEL_FRAME_BYTES } from './limits.ts';
+import { MAX_CHANNEL_CALLS, MAX_CHANNEL_DEPTH, MAX_CHANNEL_FRAME_BYTES } from '../../../platform/containment/limits.ts';
 
 /** Answers a call in the host, which adds the credentials. */
 export type ContainedDispatch = (

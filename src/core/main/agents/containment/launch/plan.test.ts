@@ -5,7 +5,7 @@ import type {
   ContainmentProfile,
   ContainmentRefusal,
   LaunchAuthority,
-} from './contract.ts';
+} from '../../../platform/containment/contract.ts';
 import { planContainedLaunch } from './plan.ts';
 import { containmentIntegrityFailure } from './refusals.ts';
 

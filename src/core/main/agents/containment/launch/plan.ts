@@ -1,6 +1,6 @@
 /** Decides whether a program may run in a sandbox, and how exactly it is started. It starts nothing itself. */
 import { argumentsIssue } from './arguments.ts';
-import { BACKEND_HELD, enforcementOf } from './concerns.ts';
+import { BACKEND_HELD, enforcementOf } from '../../../platform/containment/concerns.ts';
 import type {
   ContainedLaunchPlan,
   ContainedLaunchRequest,
@@ -10,9 +10,9 @@ import type {
   ContainmentProfile,
   ContainmentRefusal,
   LaunchAuthority,
-} from './contract.ts';
+} from '../../../platform/containment/contract.ts';
 import { containedLaunchEnvironment } from './environment.ts';
-import { containedResourceLimits } from './limits.ts';
+import { containedResourceLimits } from '../../../platform/containment/limits.ts';
 import { containmentAdmissionIssue, containmentProfileDigest } from './profile.ts';
 import { containmentUnavailable, denyLaunch } from './refusals.ts';
 import { containedVirtualPaths } from './virtual-paths.ts';

@@ -6,7 +6,7 @@ import type {
   ContainmentProfile,
   ContainmentRefusal,
   LaunchAuthority,
-} from './contract.ts';
+} from '../../../platform/containment/contract.ts';
 import { planContainedLaunch } from './plan.ts';
 import { containmentUnavailable, denyLaunch } from './refusals.ts';
 

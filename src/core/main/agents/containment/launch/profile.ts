@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
-import type { ContainmentProfile, LaunchAuthority } from './contract.ts';
+import type { ContainmentProfile, LaunchAuthority } from '../../../platform/containment/contract.ts';
 
 const AUDIT_DIGEST_RE = /^sha256:[\da-f]{64}$/;
 const WORKSPACE_VIEWS: readonly string[] = ['immutable-read-only', 'isolated-read-write'];

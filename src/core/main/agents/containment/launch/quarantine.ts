@@ -8,7 +8,7 @@ import { atomicWriteTextFile } from '../../../filesystem/durable/atomic-write.ts
 import { withCrossProcessFileLease } from '../../../filesystem/durable/file-lease.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../../../filesystem/durable/limits.ts';
 import { isNotFound } from '../../../filesystem/file-errors.ts';
-import type { ContainmentTuple } from './contract.ts';
+import type { ContainmentTuple } from '../../../platform/containment/contract.ts';
 
 const QUARANTINE_FORMAT = 'agent-containment-quarantine@1';
 

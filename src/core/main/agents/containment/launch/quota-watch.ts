@@ -2,7 +2,7 @@
 import { lstatSync } from 'node:fs';
 import { opendir, statfs as readVolume } from 'node:fs/promises';
 import path from 'node:path';
-import { CONTAINED_QUOTA, type ContainedQuota } from './limits.ts';
+import { CONTAINED_QUOTA, type ContainedQuota } from '../../../platform/containment/limits.ts';
 
 export interface WritableMeasure {
   readonly entries: number;

@@ -1,11 +1,11 @@
-import { CONTAINMENT_CONCERNS, type ContainmentConcern } from './concerns.ts';
+import { CONTAINMENT_CONCERNS, type ContainmentConcern } from '../../../platform/containment/concerns.ts';
 import type {
   ContainedLaunchPlan,
   ContainedLaunchRequest,
   ContainmentRefusal,
   ContainmentRefusalCode,
   ContainmentTuple,
-} from './contract.ts';
+} from '../../../platform/containment/contract.ts';
 
 function refuse(
   code: ContainmentRefusalCode,

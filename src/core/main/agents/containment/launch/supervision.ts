@@ -6,14 +6,14 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { killProcessTree } from '../../../platform/process/process-tree.ts';
 import type { DescriptorAudit } from '../backends/descriptor-audit.ts';
 import type { ProcessTreeProbe } from '../backends/process-probes.ts';
-import type { ContainedLaunchPlan, ContainmentRefusal } from './contract.ts';
+import type { ContainedLaunchPlan, ContainmentRefusal } from '../../../platform/containment/contract.ts';
 import type {
   ContainedLaunchInput,
   ContainedLaunchOutcome,
   ContainedRunSummary,
   ContainedTermination,
 } from './launcher.ts';
-import type { ContainedMonitor } from './limits.ts';
+import type { ContainedMonitor } from '../../../platform/containment/limits.ts';
 import { serveModelChannel } from './model-channel.ts';
 import type { ContainmentQuarantine } from './quarantine.ts';
 import type { QuotaWatch } from './quota-watch.ts';

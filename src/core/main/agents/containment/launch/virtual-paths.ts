@@ -1,4 +1,4 @@
-import type { ContainedView } from './contract.ts';
+import type { ContainedView } from '../../../platform/containment/contract.ts';
 
 export interface ContainedVirtualPaths extends ContainedView {
   /** Holds the folders of the runtime, by their index. */

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { changePatternIssue } from '#contracts/shared/ai-tasks/changes/patterns.ts';
 import { agentChangePolicyIssue } from '#contracts/shared/ai-tasks/changes/policy.ts';
-import type { ContainmentRefusal } from '../launch/contract.ts';
+import type { ContainmentRefusal } from '../../../platform/containment/contract.ts';
 import { containmentUnavailable, denyLaunch } from '../launch/refusals.ts';
 import type { ContainedAdmission, ContainedRuntime } from './contract.ts';
 import { MAX_SEALED_INPUTS, MAX_TASK_ID_CHARS } from './limits.ts';

@@ -5,11 +5,11 @@ import path from 'node:path';
 import { PRIVATE_DIRECTORY_MODE } from '../../../filesystem/durable/limits.ts';
 import { type ContainedProbes, defaultContainedProbes } from '../backends/process-probes.ts';
 import type { AgentWorkspaceSharedCapacity } from '../capacity/shared-capacity.ts';
-import type { ContainmentBackend } from '../launch/contract.ts';
+import type { ContainmentBackend } from '../../../platform/containment/contract.ts';
 import { ContainedAgentLauncher } from '../launch/launcher.ts';
 import type { ContainmentPolicy } from '../launch/policy.ts';
 import { ContainmentQuarantineStore } from '../launch/quarantine.ts';
-import type { SnapshotGit } from '../snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 import type { ContainedAgents, ContainedRoute } from './contract.ts';
 import { ContainedAgentRoute } from './route.ts';
 

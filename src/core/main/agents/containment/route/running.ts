@@ -1,10 +1,10 @@
 /** One run of an attempt's agent, from the launch to the changes that it leaves for review. */
 import type { ProcessTreeProbe } from '../backends/process-probes.ts';
-import type { ContainedLaunchRequest, Enclosure, LaunchAuthority } from '../launch/contract.ts';
+import type { ContainedLaunchRequest, Enclosure, LaunchAuthority } from '../../../platform/containment/contract.ts';
 import type { ContainedAgentLauncher, EndedRun } from '../launch/launcher.ts';
 import type { GenerationLayout, WorkspaceSnapshot } from '../snapshot/contract.ts';
 import { scanChangeSet } from '../snapshot/scanner.ts';
-import type { SnapshotGit } from '../snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 import { containedFailure, containedSuccess, NO_SUCH_ATTEMPT, snapshotGone, wrongAttemptState } from './answers.ts';
 import type { ContainedAnswer, ContainedAttemptRecord, ContainedRunOptions } from './contract.ts';
 import { MAX_OUTPUT_BYTES } from './limits.ts';

@@ -8,7 +8,7 @@ import { containmentBackendFor } from '../backends/backend.ts';
 import { createLinuxDescriptorAudit } from '../backends/descriptor-audit.ts';
 import type { ContainedProbes } from '../backends/process-probes.ts';
 import { versionOf } from '../backends/probes.ts';
-import type { ContainmentBackend, ContainmentProfile } from '../launch/contract.ts';
+import type { ContainmentBackend, ContainmentProfile } from '../../../platform/containment/contract.ts';
 import type { ContainedRuntime } from './contract.ts';
 
 /** Confines with the real bubblewrap. The stand-in for `systemd-run` only starts the command. */

@@ -2,7 +2,7 @@
 import { createHash, hash } from 'node:crypto';
 import type { AgentChangeSet } from '#contracts/shared/ai-tasks/changes/change-set.ts';
 import { materializeVerificationTree } from '../apply/reviewed-tree.ts';
-import type { ContainmentProfile, LaunchAuthority } from '../launch/contract.ts';
+import type { ContainmentProfile, LaunchAuthority } from '../../../platform/containment/contract.ts';
 import type { ContainedAgentLauncher, ContainedLaunchOutcome, ContainedTermination } from '../launch/launcher.ts';
 import type { GenerationLayout, WorkspaceSnapshot } from '../snapshot/contract.ts';
 import { createGeneration, discardGeneration } from '../snapshot/generations.ts';

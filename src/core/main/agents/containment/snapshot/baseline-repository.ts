@@ -8,7 +8,7 @@ import type { GenerationLayout, SnapshotManifest } from './contract.ts';
 import { isCommitId, nulRecords, snapshotGitConfigText, trimmedText } from './git-text.ts';
 import { fileIdentity, readRegularNoFollow } from './regular-file.ts';
 import { refuseSnapshot } from './snapshot-errors.ts';
-import type { SnapshotGit } from './snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 import { SnapshotIo } from './snapshot-io.ts';
 
 /** Files are stored byte for byte. */

@@ -2,6 +2,7 @@
 import { hash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { readlink } from 'node:fs/promises';
+import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
 import { matchesAnyPattern } from '#contracts/shared/ai-tasks/changes/patterns.ts';
@@ -21,8 +22,15 @@ import {
   originFileWithoutLinkedParents,
   withOwnExcludes,
 } from './origin-listing.ts';
-import type { SnapshotGit } from './snapshot-git.ts';
-import { digestOf, fileIdentity, isExecutable, readRegularNoFollow, type RegularFileOutcome } from './regular-file.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
+import {
+  digestOf,
+  fileIdentity,
+  isExecutable,
+  readRegularNoFollow,
+  type RegularFileOutcome,
+  statusOf,
+} from './regular-file.ts';
 import { checkSnapshotCancellation, refuseSnapshot } from './snapshot-errors.ts';
 import { SnapshotIo } from './snapshot-io.ts';
 
@@ -59,6 +67,7 @@ export interface OriginSurvey {
   readonly files: readonly AdmittedFile[];
   /** Of all files together. */
   readonly bytes: number;
+  readonly unnamed: string;
 }
 
 /** The admitted files without their content, once the project and their sizes allow a capture. */
@@ -71,7 +80,8 @@ export async function surveyOrigin(options: CaptureOptions, limits: CaptureLimit
   await assertBaseObjectsPresent(git, root, baseCommit, readScope);
   const files: AdmittedFile[] = [];
   let bytes = 0;
-  await forEachPiece(admittedPaths(listing, readScope, hasLinks), signal, (name) => {
+  const { admitted, unnamed: others } = admittedPaths(listing, readScope, hasLinks);
+  await forEachPiece(admitted, signal, (name) => {
     const file = originFileWithoutLinkedParents(root, name);
     const status = lstatSync(file, { throwIfNoEntry: false });
     if (!status) refuseRace('a file disappeared during capture');
@@ -85,7 +95,8 @@ export async function surveyOrigin(options: CaptureOptions, limits: CaptureLimit
     files.push({ path: name, file, size, ...(isLink && { link: true }) });
     if (files.length > limits.entries) refuseLimit(`more than ${limits.entries} files`);
   });
-  return { git, form, listing, files, bytes };
+  const unnamed = others.map((name) => identityOf(path.join(root, name))).join('');
+  return { git, form, listing, files, bytes, unnamed };
 }
 
 /** Reads every admitted file and hands it to `keep`, a few at a time. */
@@ -95,7 +106,7 @@ export async function capturePass(
   keep: (file: CapturedFile) => unknown = () => {},
 ): Promise<CapturePass> {
   const { originRoot: root, signal } = options;
-  const { git, form, listing, files } = await surveyOrigin(options, limits);
+  const { git, form, listing, files, unnamed } = await surveyOrigin(options, limits);
   const ignorePolicy = ignorePolicyDigest(git, form.gitDir);
   const io = new SnapshotIo(limits.fileBytes, signal);
   const entries: ManifestEntry[] = [];
@@ -125,7 +136,8 @@ export async function capturePass(
   if ((await listedAnew(git, root, form)) !== listing.raw) refuseRace('the origin changed during capture');
   if (ignorePolicyDigest(git, form.gitDir) !== ignorePolicy) refuseRace('the ignored names changed during capture');
   entries.sort((left, right) => (left.path < right.path ? -1 : 1));
-  return { manifest: manifestOf(form, listing, ignorePolicy, entries), excludes: excludesText(git, form.gitDir) };
+  const manifest = Object.freeze({ ...manifestOf(form, listing, ignorePolicy, entries), unnamed });
+  return { manifest, excludes: excludesText(git, form.gitDir) };
 }
 
 async function readLink(file: string): Promise<RegularFileOutcome> {
@@ -156,16 +168,25 @@ function refuseLimit(what: string): never {
   refuseSnapshot('limit-exceeded', `the admitted files pass a limit of the snapshot: ${what}`);
 }
 
-/** Submodules, repositories within the project and names that not every system can have stay out. */
-function admittedPaths(listing: OriginListing, readScope: readonly string[], hasLinks: boolean): string[] {
+/** Submodules and repositories within the project stay out, and so do files with names that not every system can have. */
+function admittedPaths(listing: OriginListing, readScope: readonly string[], hasLinks: boolean) {
   const names = [...listing.untracked];
   for (const [name, mode] of listing.tracked) {
     const isAdmitted = REGULAR_MODES.has(mode) || (hasLinks && mode === LINK_MODE);
     if (isAdmitted && !listing.deleted.has(name)) names.push(name);
   }
-  return names.filter(
-    (name) => portablePathIssue(name) === null && matchesAnyPattern(readScope, name) && !isDamaged(name),
-  );
+  const admitted: string[] = [];
+  const unnamed: string[] = [];
+  for (const name of names) {
+    if (!matchesAnyPattern(readScope, name) || name.endsWith('/')) continue;
+    (portablePathIssue(name) === null && !isDamaged(name) ? admitted : unnamed).push(name);
+  }
+  return { admitted, unnamed };
+}
+
+function identityOf(file: string): string {
+  const status = statusOf(file);
+  return `${file}\0${status ? fileIdentity(status) : ''}\0`;
 }
 
 /** A name that is no UTF-8, of which the listing could tell only a part. */

@@ -9,13 +9,13 @@ import { refuseSnapshot } from './snapshot-errors.ts';
 /**
  * What changed in a workspace since a snapshot was taken of it, whoever did it and whatever a policy says. For the
  * review of a turn; what an agent made in a copy of its own goes through `scanChangeSet`. The new bytes are kept in
- * the snapshot's generation.
+ * the snapshot's generation. It is not whole when a file was changed that no change can name.
  */
 export async function capturedChanges(
   snapshot: WorkspaceSnapshot,
   capture: CaptureOptions,
   attemptId: string,
-): Promise<AgentChangeSet> {
+): Promise<{ readonly changeSet: AgentChangeSet; readonly isWhole: boolean }> {
   const limits = snapshotLimitsWithin(capture.limits);
   const before = new Map(snapshot.manifest.entries.map((entry) => [entry.path, entry]));
   const blobs = new BlobBatch(snapshot.layout.staged, capture.signal);
@@ -37,5 +37,6 @@ export async function capturedChanges(
   if (changed.length + removed.length > MAX_AGENT_CHANGES) {
     refuseSnapshot('limit-exceeded', `the workspace has more than ${MAX_AGENT_CHANGES} changes`);
   }
-  return changeSetOf(snapshot, attemptId, composeChanges(before, changed, removed));
+  const changeSet = changeSetOf(snapshot, attemptId, composeChanges(before, changed, removed));
+  return { changeSet, isWhole: (snapshot.manifest.unnamed ?? '') === (manifest.unnamed ?? '') };
 }

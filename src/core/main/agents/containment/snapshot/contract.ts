@@ -1,7 +1,7 @@
 /** What the copies of a project are made of, in which agents work. */
 import type { AgentChangePolicy } from '#contracts/shared/ai-tasks/changes/policy.ts';
 import type { AgentFileImage } from '#contracts/shared/ai-tasks/changes/change-set.ts';
-import type { SnapshotGit } from './snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 
 export interface CaptureLimits {
   /** Files of one capture. */
@@ -30,6 +30,8 @@ export interface SnapshotManifest {
   /** Differs once a file that the capture admits differs. */
   readonly readScopeDigest: string;
   readonly backendCatalogue: SnapshotBackend;
+  /** Differs once a file differs whose name not every system can have. Those stay out of the entries. */
+  readonly unnamed?: string;
 }
 
 /** The absolute paths of one private copy with all that belongs to it. */

@@ -1,7 +1,7 @@
 /** The texts that snapshots exchange with Git. */
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
-import type { SnapshotGit } from './snapshot-git.ts';
-import { SnapshotGitError } from './snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
+import { SnapshotGitError } from '../../../platform/process/tools/snapshot-git.ts';
 import { checkSnapshotCancellation } from './snapshot-errors.ts';
 
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });

@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises';
 import { matchesAnyPattern } from '#contracts/shared/ai-tasks/changes/patterns.ts';
 import { isCommitId, nulRecords, trimmedText } from './git-text.ts';
 import { refuseSnapshot } from './snapshot-errors.ts';
-import type { SnapshotGit } from './snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 
 export interface OriginForm {
   readonly gitDir: string;

@@ -11,7 +11,7 @@ import { isNotFound } from '../../../filesystem/file-errors.ts';
 import { nulRecords, trimmedText } from './git-text.ts';
 import { HEAD_COMMIT, headIsNotBase, type OriginForm } from './origin-form.ts';
 import { refuseSnapshot } from './snapshot-errors.ts';
-import type { SnapshotGit, SnapshotGitRunOptions } from './snapshot-git.ts';
+import type { SnapshotGit, SnapshotGitRunOptions } from '../../../platform/process/tools/snapshot-git.ts';
 
 export interface OriginListing {
   readonly head: string;

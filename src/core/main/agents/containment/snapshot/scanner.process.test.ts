@@ -148,7 +148,8 @@ test('what changed in the project itself since a snapshot is told without a poli
   origin.write('a.ts', 'two\n');
   origin.write('dist/x', '');
   rmSync(path.join(origin.root, 'gone.ts'));
-  const { entries } = await capturedChanges(snapshot, origin.capture({ changePolicy: null }), 'turn');
+  const captured = await capturedChanges(snapshot, origin.capture({ changePolicy: null }), 'turn');
+  const { entries } = captured.changeSet;
   expect(entries.map(({ kind, path: name }) => [kind, name])).toEqual([
     ['replace', 'a.ts'],
     ['delete', 'gone.ts'],

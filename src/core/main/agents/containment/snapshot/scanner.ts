@@ -19,7 +19,7 @@ import { nulRecords } from './git-text.ts';
 import { MAX_REJECTED_ITEMS, MAX_SCANNED_ENTRIES, SNAPSHOT_LIMITS } from './limits.ts';
 import { digestOf, isExecutable, readRegularNoFollow, statusOf } from './regular-file.ts';
 import { checkSnapshotCancellation } from './snapshot-errors.ts';
-import { type SnapshotGit, SnapshotGitError } from './snapshot-git.ts';
+import { type SnapshotGit, SnapshotGitError } from '../../../platform/process/tools/snapshot-git.ts';
 import { SnapshotIo } from './snapshot-io.ts';
 
 export type ChangeScan =

@@ -6,7 +6,7 @@ import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts
 import { snapshotCaptureFor } from './capture.ts';
 import type { CaptureOptions, SnapshotAdmission, WorkspaceSnapshot } from './contract.ts';
 import { OPEN_POLICY } from './open-policy.ts';
-import { createSnapshotGit, type SnapshotGit } from './snapshot-git.ts';
+import { createSnapshotGit, type SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 import { program } from '#test/program.ts';
 
 export { OPEN_POLICY };

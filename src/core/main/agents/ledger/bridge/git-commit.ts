@@ -1,6 +1,6 @@
 /** What a commit changed, as far as agents' reviewed turns are concerned. */
 import { hash } from 'node:crypto';
-import type { SnapshotGit } from '../../containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 import type { CommitReview } from './contract.ts';
 
 /** More files than anybody reviews turn by turn. */

@@ -102,3 +102,15 @@ test('a task with too many reviewed turns still has room for what its session sa
   const last = await reviews.turn(() => reviews.write('a.txt', 'two\n'));
   expect(last).toMatchObject({ status: 'unavailable', reasonCode: 'agent_review_ledger_full' });
 });
+
+test('a turn that changes a file which no review can name says so, beside what it can', async () => {
+  const reviews = new TestReviews({ 'a.txt': 'one\n', 'why?.txt': 'old\n' });
+  await reviews.begin('task');
+  const name = (file: string) => () => reviews.write(file, 'new\n');
+  expect(await reviews.turn(name('b.txt'))).not.toHaveProperty('reasonCode');
+  const reasonCode = 'workspace_path_invalid';
+  expect(await reviews.turn(name('why?.txt'))).toMatchObject({ status: 'unavailable', reasonCode });
+  const both = (): void => ['a.txt', 'a:b.txt'].forEach((file) => name(file)());
+  expect(await reviews.turn(both)).toMatchObject({ status: 'pending', reasonCode, files: [{ path: 'a.txt' }] });
+  expect(await reviews.turn(() => undefined)).toBeUndefined();
+});

@@ -10,7 +10,6 @@ import { capturePass } from '../../containment/snapshot/capture-pass.ts';
 import { retrySnapshotCapture, snapshotLimitsWithin } from '../../containment/snapshot/capture.ts';
 import type { CaptureOptions, WorkspaceSnapshot } from '../../containment/snapshot/contract.ts';
 import { isCaptureRace } from '../../containment/snapshot/snapshot-errors.ts';
-import type { SnapshotImages } from './baseline.ts';
 import { reviewError } from './contract.ts';
 
 async function heldBlobs(directory: string, current: () => void): Promise<ReadonlyMap<string, number>> {
@@ -26,13 +25,6 @@ async function heldBlobs(directory: string, current: () => void): Promise<Readon
 }
 
 const sum = (sizes: Iterable<number>): number => [...sizes].reduce((total, size) => total + size, 0);
-
-/** What the images of a snapshot take. */
-export async function archiveBytes({ layout }: SnapshotImages, current: () => void): Promise<number> {
-  let bytes = 0;
-  for (const store of [layout.baseline, layout.staged]) bytes += sum((await heldBlobs(store, current)).values());
-  return bytes;
-}
 
 /** Brings a snapshot up to what its workspace is now: only the images that it lacks are added. */
 export async function captureSnapshotRevision(

@@ -64,6 +64,8 @@ type Attribution = NonNullable<AgentReviewGroup['attribution']>;
 const NOT_ATTRIBUTED = 'native_direct_change_attribution_unavailable';
 /** What a file or a hunk takes in the ledger beside its name. */
 const MEMBER_CHARS = 32;
+/** The turn has changed a file whose name not every system can have. */
+const UNNAMED = 'workspace_path_invalid';
 const CLEANUP_UNCERTAIN = 'workspace_cleanup_uncertain';
 /** So many changes make a document that is written in no time. */
 const SMALL_CHANGE_SET = 200;
@@ -316,13 +318,15 @@ export class SessionTurnChanges {
   ): Promise<AgentReviewGroup | null> {
     const current = this.currencyOf(identity);
     const capture = await presentCapture(workspace, current.signal);
-    const { digest: _, ...facts } = await capturedChanges(snapshot, capture, identity.attemptId);
+    const { changeSet: captured, isWhole } = await capturedChanges(snapshot, capture, identity.attemptId);
+    const { digest: _, ...facts } = captured;
     checkContent(current);
     const entries: AgentChange[] = [];
     for (const entry of withoutRenames(facts.entries)) {
       if (await isMadeByTurn(entry, capture.originRoot, ignored)) entries.push(entry);
     }
     checkContent(current);
+    if (entries.length === 0 && !isWhole) throw reviewError(UNNAMED);
     if (entries.length === 0) return null;
     if (entries.length > MAX_AGENT_CHANGES) throw reviewError('workspace_change_limit');
     const changeSet = sealChangeSet({ ...facts, entries });
@@ -346,6 +350,7 @@ export class SessionTurnChanges {
       return await this.#insert(identity, {
         ...this.#groupOf(identity),
         status: 'pending',
+        ...(!isWhole && { reasonCode: UNNAMED }),
         changes: { blobId: staged.blobId, digest: staged.digest, bytes: staged.bytes },
         baseline,
         files,

@@ -6,6 +6,7 @@ import type { AttemptIdentity } from '../../ledger/bridge/contract.ts';
 import type { AgentWorkspaceLeases } from '../../workspace/contract.ts';
 import { leaseOwnerOf } from '../../workspace/project/session-ports.ts';
 import { reviewError } from '../review/contract.ts';
+import { withSessionReviewLock } from '../review/review-lock.ts';
 import type { CapturedSessionCaller } from '../service/contract.ts';
 import type { LeaseResolutionPorts } from './lease-resolution.ts';
 import type { LeaseBinding, SessionWorkstreams } from './workstreams.ts';
@@ -26,10 +27,19 @@ function valueOf<Value>(answer: LeaseAnswer<Value>): Value {
 }
 
 export function createFileProposals({ ledger, leases, workstreams, resolveLease, project }: ProposalPorts) {
+  /** Fails for a file that Git ignores: no review would show it. */
   async function put(stream: AgentWorkstream, files: readonly LeaseFile[]): Promise<string> {
     const { owner, leaseId } = await resolveLease(stream);
     valueOf(await leases.continueWorkstream(owner, leaseId, stream.id));
-    for (const file of files) valueOf(await leases.writeFile(owner, leaseId, file));
+    const made: string[] = [];
+    for (const file of files) {
+      const isThere = (await leases.readFile(owner, leaseId, file.path)).ok;
+      valueOf(await leases.writeFile(owner, leaseId, file));
+      if (!isThere) made.push(file.path);
+    }
+    const { review } = await workstreams.observe(stream, stream.revision);
+    const shown = new Set(review?.entries.map(({ path }) => path));
+    if (review && made.some((path) => !shown.has(path))) throw new Error('automation_destination_ignored');
     return stream.id;
   }
 
@@ -56,11 +66,7 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
    * Answers the workstream in which the file waits: that of the task itself, or one for the results of all automations.
    * The latter moves on to a new copy with each result, so that the person can apply them to the project as it is.
    */
-  return async function propose(
-    identity: AttemptIdentity,
-    file: LeaseFile,
-    who: CapturedSessionCaller,
-  ): Promise<string> {
+  async function propose(identity: AttemptIdentity, file: LeaseFile, who: CapturedSessionCaller): Promise<string> {
     const { ownerId, projectKey } = who;
     const { taskId } = identity;
     const active = ledger.workstreams.list(ownerId, projectKey).filter(({ state }) => state === 'active');
@@ -69,8 +75,15 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
     // A copy in which the agent has changed nothing need not wait for the person.
     if (own && (await filesIn(own)) !== 0) return await put(own, [file]);
 
-    const earlier = active.find(({ id }) => id.startsWith(RESULTS));
-    const files = earlier ? await filesOf(earlier) : [];
+    let earlier = active.find(({ id }) => id.startsWith(RESULTS));
+    let files: readonly LeaseFile[] = [];
+    try {
+      if (earlier) files = await filesOf(earlier);
+    } catch (error) {
+      // The person may have taken them over already, which is noticed only now.
+      if (ledger.workstreams.read(earlier!)?.state === 'active') throw error;
+      earlier = undefined;
+    }
     const { originRoot, workspaceId, ...facts } = await project(identity, who);
     who.assertCurrent();
     const key = crypto.randomUUID();
@@ -92,5 +105,9 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
     }
     if (earlier) await discard(earlier);
     return made.id;
-  };
+  }
+
+  // Each takes over what the one before has made.
+  return (identity: AttemptIdentity, file: LeaseFile, who: CapturedSessionCaller): Promise<string> =>
+    withSessionReviewLock({ ...identity, taskId: RESULTS }, () => propose(identity, file, who));
 }

@@ -1,10 +1,11 @@
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { AgentWorkspaceSharedCapacity } from '../../containment/capacity/shared-capacity.ts';
 import { runGit } from '../../containment/snapshot/testing.ts';
+import { leaseOwnerOf } from '../../workspace/project/session-ports.ts';
 import { TestLeases } from '../../workspace/testing.ts';
 import { TestReviews } from '../review/testing.ts';
 
@@ -114,13 +115,14 @@ test('a workstream becomes a commit that its turns are named in, and another one
 });
 
 test('the results of automations wait together in one copy of the project as it is, and are applied like any work', async () => {
-  const streams = new Streams({ 'a.txt': 'one\n' });
+  const streams = new Streams({ 'a.txt': 'one\n', '.gitignore': 'out/\n' });
   const { host } = streams.leases;
   await streams.begin('first', 'second', 'third', 'fourth');
   const propose = (task: string, name: string) =>
     streams.orchestration.propose(streams.binding(task), { path: name, content: `${task}\n` }, streams.caller);
-  await propose('first', 'reports/daily.md');
-  await propose('second', 'reports/weekly.md');
+  // Several may end at the same time.
+  await Promise.all([propose('first', 'reports/daily.md'), propose('second', 'reports/weekly.md')]);
+  await expect(propose('second', 'out/weekly.md')).rejects.toThrow('automation_destination_ignored');
   streams.write('a.txt', 'two\n');
   const id = await propose('third', 'reports/daily.md');
   expect(host.liveGenerations()).toHaveLength(1);
@@ -131,7 +133,7 @@ test('the results of automations wait together in one copy of the project as it 
   const delivery = { review: { leaseRevision, digest, key: 'once' }, target: { kind: 'working-copy' } };
   await streams.call('workstreamDeliver', { ...streams.at(id), ...delivery });
   const reports = { 'reports/daily.md': 'third\n', 'reports/weekly.md': 'second\n' };
-  expect(streams.tree()).toEqual({ 'a.txt': 'two\n', ...reports });
+  expect(streams.tree()).toEqual({ 'a.txt': 'two\n', '.gitignore': 'out/\n', ...reports });
   expect(host.liveGenerations()).toEqual([]);
 
   // A task that has changed its own copy has the result there, beside the rest of its work.
@@ -202,4 +204,51 @@ test('a session may look at a copy of its own, also once it is taken up again; o
   expect(statSync(path.join(last, 'a.txt')).mode & 0o222).toBe(0);
   expect(await look('task-6')).toBe(last);
   expect(await look('task-0')).not.toBe(copies[0]);
+});
+
+test('what is taken out of a copy after it was looked at is not delivered, and stands in the way no more', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  await streams.begin('first');
+  await streams.create('stream', 'first');
+  const copy = await streams.enter('stream', 'first');
+  const turn = await streams.turn(() => {
+    writeFileSync(path.join(copy, 'a.txt'), 'two\n');
+    writeFileSync(path.join(copy, 'b.txt'), 'new\n');
+    symlinkSync('a.txt', path.join(copy, 'link'));
+  }, 'first');
+  const look = () => streams.call<Reviewed>('workstreamReview', streams.at('stream'));
+  await expect(look()).rejects.toThrow('workspace_change_unsupported');
+  await streams.reject(turn!, 'link', 'file:link');
+  expect((await look()).review.files).toBe(2);
+  await streams.reject(turn!, 'a.txt', turn!.files[0]!.hunks[0]!.id);
+  const { leaseRevision, digest } = (await look()).review;
+  const delivery = { review: { leaseRevision, digest, key: 'once' }, target: { kind: 'working-copy' } };
+  await streams.call('workstreamDeliver', { ...streams.at('stream'), ...delivery });
+  expect(streams.tree()).toEqual({ 'a.txt': 'one\n', 'b.txt': 'new\n' });
+});
+
+test('a workstream whose copy reached the project by another way, or is gone, does not stay active', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  await streams.begin('first', 'second');
+  const { host } = streams.leases;
+  const owner = leaseOwnerOf(streams.caller);
+  for (const task of ['first', 'second']) {
+    await streams.create(task, task);
+    writeFileSync(path.join(await streams.enter(task, task), 'b.txt'), 'new\n');
+  }
+  const { leaseRevision, digest } = (await streams.call<Reviewed>('workstreamReview', streams.at('first'))).review;
+  const { lease } = await host.reattachWorkstream(owner, 'first');
+  // As it is after a crash, and after an apply that the person has finished.
+  const request = { revision: leaseRevision, reviewedDigest: digest, idempotencyKey: 'once' };
+  const options = { confirmVisibleReview: () => true, workstreamId: 'first' };
+  expect(await host.apply(owner, lease.leaseId, request, options)).toMatchObject({ ok: true });
+  const review = { leaseRevision, digest, key: 'once' };
+  const again = { ...streams.at('first'), review, target: { kind: 'working-copy' } };
+  expect(await streams.call('workstreamDeliver', again)).toMatchObject({ state: 'delivered' });
+
+  await host.discardWorkstream(owner, (await host.reattachWorkstream(owner, 'second')).lease.leaseId, 'second');
+  streams.restart();
+  await expect(streams.call('workstreamReview', streams.at('second'))).rejects.toThrow('workstream_stale');
+  expect(streams.stream('second').state).toBe('discarded');
+  expect(streams.reports).toEqual([]);
 });

@@ -8,7 +8,7 @@ import { readBlob } from '../../containment/snapshot/blob-store.ts';
 import type { WorkspaceSnapshot } from '../../containment/snapshot/contract.ts';
 import { SNAPSHOT_LIMITS } from '../../containment/snapshot/limits.ts';
 import { digestOf } from '../../containment/snapshot/regular-file.ts';
-import type { SnapshotGit } from '../../containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 import { SnapshotIo } from '../../containment/snapshot/snapshot-io.ts';
 import { gitText, isFullObjectName, refuseDelivery, resolveRef } from './git-answers.ts';
 import type { PersonGit } from './person-git.ts';

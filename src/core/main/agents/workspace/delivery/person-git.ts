@@ -1,6 +1,6 @@
 import type { Environment } from '../../../platform/process/environment.ts';
 import { spawnDirectly, type SpawnProcess } from '../../../platform/process/supervised-child.ts';
-import { runGitForBytes } from '../../containment/snapshot/snapshot-git.ts';
+import { runGitForBytes } from '../../../platform/process/tools/snapshot-git.ts';
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 const TIMEOUT_MS = 30_000;

@@ -7,7 +7,7 @@ import { PLUGIN_CONTAINMENT_POLICY } from '../../../agents/containment/launch/po
 import { createContainedAgentComposition } from '../../../agents/containment/route/composition.ts';
 import type { ContainedAgents } from '../../../agents/containment/route/contract.ts';
 import { queryGlobalExcludesFile } from '../../../agents/containment/snapshot/excludes-file.ts';
-import { createSnapshotGit, type SnapshotGit } from '../../../agents/containment/snapshot/snapshot-git.ts';
+import { createSnapshotGit, type SnapshotGit } from '../../../platform/process/tools/snapshot-git.ts';
 import { findExecutableSync } from '../../../platform/process/tools/executable.ts';
 import type { HostFeature } from '../../feature.ts';
 import type { PluginHostServices } from '../feature.ts';

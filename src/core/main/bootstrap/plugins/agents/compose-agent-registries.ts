@@ -1,6 +1,6 @@
 import { createMcpRegistryComposition, type McpRegistryComposition } from '../../../agents/mcp-registry/composition.ts';
 import { bindMcpRegistryCredential } from '../../../agents/mcp-registry/credential-method.ts';
-import { AGENT_REGISTRY_POLICY } from '../../../agents/registries/policy.ts';
+import { AGENT_REGISTRY_POLICY } from '../../../plugin-host/manager/agent-registry-policy.ts';
 import {
   createSkillsRegistryComposition,
   type SkillsRegistryComposition,

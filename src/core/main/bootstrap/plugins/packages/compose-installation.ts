@@ -1,7 +1,12 @@
+import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { pluginInstallChannels } from '#contracts/shared/channels/plugins/plugins.ts';
+import { pluginHealthChannels } from '#contracts/shared/channels/plugins/updates.ts';
+import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { attachPluginUpdateIpc } from '../../../ipc/plugins/packages/update-participants.ts';
 import { createPluginInstallation, type PluginInstallation } from '../../../plugin-host/manager/installation.ts';
+import { errorCode } from '../../../filesystem/file-errors.ts';
+import { PLUGIN_PERMISSIONS_DECLINED } from '../../../plugin-host/permissions/install-review.ts';
 import type { AskingWindow } from '../../../plugin-host/packages/installation/installer.ts';
 import type { HostFeature } from '../../feature.ts';
 import type { PluginHostServices } from '../feature.ts';
@@ -22,12 +27,23 @@ export function composeInstallation(host: PluginHostServices): HostFeature & Plu
       error: new Error(message),
     });
   };
-  const installation = createPluginInstallation(manager, { shell, instances, report });
+  const installation = createPluginInstallation(manager, {
+    shell,
+    instances,
+    report,
+    returned({ id, name, version }) {
+      const said = { name: resolveLocalizedText(name) || id, version };
+      for (const { page } of registry.list()) sendEvent(page, pluginHealthChannels.onPluginUpdateReturned, said);
+    },
+  });
   const { installs, graph, installer } = installation;
 
-  async function install<Answer>(page: Page, run: (window: AskingWindow) => Promise<Answer>): Promise<Answer> {
+  async function install<Answer>(page: Page, run: (window: AskingWindow) => Promise<Answer>): Promise<Answer | null> {
     manager.discovery.assertAvailable();
-    const answer = await run(() => registry.windowFor(page) ?? registry.list()[0] ?? null);
+    const answer = await run(() => registry.windowFor(page) ?? registry.list()[0] ?? null).catch((error: unknown) => {
+      if (errorCode(error) === PLUGIN_PERMISSIONS_DECLINED) return null;
+      throw error;
+    });
     host.runtimePorts.applyPluginReadPaths();
     return answer;
   }

@@ -1,7 +1,12 @@
 import { pluginHealthChannels } from '#contracts/shared/channels/plugins/updates.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { fileError } from '../../../filesystem/file-errors.ts';
 import type { PluginInstallation } from '../../../plugin-host/manager/installation.ts';
 import { revalidateProductServiceCatalogue } from '../../../plugin-host/packages/updates/product-catalogue.ts';
 import type { PluginSelectionJournalStore } from '../../../plugin-host/packages/updates/selection-journal.ts';
+import { pluginUpdateStandings } from '../../../plugin-host/packages/updates/standings.ts';
+import { pluginUpdateJournalPath } from '../../../plugin-host/packages/updates/journal-store.ts';
+import { watchJournal } from '../../../filesystem/watch/journal-watch.ts';
 import type { HostFeature } from '../../feature.ts';
 import type { PluginHostServices } from '../feature.ts';
 
@@ -12,9 +17,26 @@ export function composeUpdateEvidence(
   selections: PluginSelectionJournalStore,
 ): HostFeature {
   installation.usePorts({ selections, revalidateProductServiceCatalogue });
+  const { health } = installation.installs;
+  const standings = () => pluginUpdateStandings(health.snapshot());
+  let known = JSON.stringify(standings());
+  // Whichever instance has kept an update or taken it back, every card says so.
+  const watching = watchJournal(pluginUpdateJournalPath(host.userDataDirectory), () => {
+    const current = JSON.stringify(standings());
+    if (current === known) return;
+    known = current;
+    host.manager.announceChange();
+  });
+  host.channels.handle(pluginHealthChannels.pluginUpdateStandings, standings);
+  host.channels.handle(pluginHealthChannels.pluginUpdateDecide, (_call, opId, choice) => {
+    if (choice === 'seen') return health.acknowledge(opId);
+    const answer = health.decide(opId, choice);
+    if (answer.ok || answer.code === 'update_health_settled') return answer.ok;
+    throw fileError(answer.code, t('pluginErrors.updateNotReturned', { code: answer.code }));
+  });
   host.channels.handle(pluginHealthChannels.reportPluginWorkSucceeded, ({ page }, principal, surface, origin) => {
     const pluginId = host.principals.resolvePluginPrincipal(page, principal);
-    installation.installs.health.observe(pluginId, { kind: 'work', outcome: 'succeeded', surface, origin });
+    health.observe(pluginId, { kind: 'work', outcome: 'succeeded', surface, origin });
   });
-  return {};
+  return { shutdown: { lifecycle: () => watching.dispose() } };
 }

@@ -104,8 +104,12 @@ export function composeSidecarTransfers(host: PluginHostServices, neighbours: Si
         }),
     }),
     pluginForInstallation: (installationId) => plugins.pluginForInstallation(installationId),
-    secretFor: (pluginId, key) =>
-      packageSecret(host.secrets, pluginId, key, (physical) => manager.ports.isHostOwnedSecret(physical)),
+    secretFor: packageSecret.bind(null, {
+      secrets: host.secrets,
+      manifestFor,
+      isHostOwned: (physical) => manager.ports.isHostOwnedSecret(physical),
+    }),
+    projectOf: (window) => runFor(window, () => host.settings.activeWorkspace),
   });
   registerRemoteStagingRecoveryIpc(host.channels, recovery);
 

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
-import type { CompiledTarget, JavaDebugMetadata, JavaMainClass } from '../contract.ts';
+import type { CompiledTarget } from '../contract.ts';
+import type { JavaDebugMetadata, JavaMainClass } from '../../../language-services/java-debug.ts';
 import { extensionOf } from './adapter-choice.ts';
 
 export const NATIVE_SOURCE_EXTENSIONS: readonly string[] = ['c', 'cc', 'cpp', 'cxx', 'h', 'hpp'];

@@ -9,7 +9,7 @@ import type { Environment } from '../../../platform/process/environment.ts';
 import { findExecutableSync } from '../../../platform/process/tools/executable.ts';
 import { serializeProcessLaunch } from '../../../platform/process/launch.ts';
 import { watchProcessGroup } from '../../../platform/process/process-group.ts';
-import type { AdapterProcess, LaunchableAdapter } from '../contract.ts';
+import type { AdapterProcess, LaunchableAdapter } from '../../../language-services/plugins/debug-adapter.ts';
 import { closeDapTransport } from './close-transport.ts';
 import { connect, connectDapWithRetry, reserveFreeDapPort, waitDapStartupTurn } from './loopback.ts';
 import { socketDapTransport, stdioDapTransport, type DapTransport, type Overflow } from './transport.ts';

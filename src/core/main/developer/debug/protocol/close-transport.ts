@@ -5,7 +5,7 @@ import { CLOSE_LAST_WAIT_MS } from '../../../language-services/protocol/limits.t
 import { hasEnded } from '../../../platform/process/process-group.ts';
 import { killSessionMembers } from '../../../platform/process/thread/process-session.ts';
 import { killProcessTree } from '../../../platform/process/process-tree.ts';
-import type { AdapterProcess } from '../contract.ts';
+import type { AdapterProcess } from '../../../language-services/plugins/debug-adapter.ts';
 
 export interface OwnedDapResources {
   readonly socket?: Socket | undefined;

@@ -1,7 +1,7 @@
 import type { Socket } from 'node:net';
 import { backpressuredWrite } from '../../../language-services/protocol/backpressure.ts';
 import { CloseBarrier, observeProcessClose } from '../../../language-services/protocol/closing.ts';
-import type { AdapterProcess } from '../contract.ts';
+import type { AdapterProcess } from '../../../language-services/plugins/debug-adapter.ts';
 import { MAX_QUEUED_BYTES } from '../limits.ts';
 import { closeDapTransport } from './close-transport.ts';
 

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { type Environment, environmentValue } from '../../../platform/process/environment.ts';
 import { type BrowserDebugTarget, isBrowserDebugTarget } from '../launch/browser-launch.ts';
-import { throwIfCancelled } from './contract.ts';
+import { throwIfCancelled } from '../../../language-services/packages/developer-tools.ts';
 import {
   executableFingerprint,
   executableIdentity,

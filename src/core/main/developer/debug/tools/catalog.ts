@@ -6,7 +6,7 @@ import {
   developerToolError,
   type DeveloperToolId,
   type DeveloperToolTarget,
-} from './contract.ts';
+} from '../../../language-services/packages/developer-tools.ts';
 
 type Kinds = readonly [DeveloperToolDefinition['runtime']['kind'], DeveloperToolDefinition['recipe']['kind']];
 

@@ -4,7 +4,11 @@ import { copyFile, mkdir, readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
 import type { StartFacts } from '../../environment/contract.ts';
-import { developerToolError, throwIfCancelled, type WheelRecipe } from './contract.ts';
+import {
+  developerToolError,
+  throwIfCancelled,
+  type WheelRecipe,
+} from '../../../language-services/packages/developer-tools.ts';
 import { STAGE_PROBE_TIMEOUT_MS } from './limits.ts';
 import { buildStage, exists, markerWith, writeMarker } from './stage.ts';
 

@@ -4,7 +4,11 @@ import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { Environment } from '../../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
-import { developerToolError, type GoBuildRecipe, throwIfCancelled } from './contract.ts';
+import {
+  developerToolError,
+  type GoBuildRecipe,
+  throwIfCancelled,
+} from '../../../language-services/packages/developer-tools.ts';
 import { DELVE_BUILD_TIMEOUT_MS, MAX_MODULE_SEARCH_DIRECTORIES, STAGE_PROBE_TIMEOUT_MS } from './limits.ts';
 import { buildStage, exists, markerWith, writeMarker } from './stage.ts';
 

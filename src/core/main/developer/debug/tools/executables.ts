@@ -6,7 +6,7 @@ import path from 'node:path';
 import { type Environment, environmentValue } from '../../../platform/process/environment.ts';
 import { findExecutableSync } from '../../../platform/process/tools/executable.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
-import { throwIfCancelled } from './contract.ts';
+import { throwIfCancelled } from '../../../language-services/packages/developer-tools.ts';
 import { MAX_LOOKUP_PATH_ENTRIES, MAX_PROBE_OUTPUT_CHARS, TOOL_PROBE_TIMEOUT_MS } from './limits.ts';
 import { temporaryPrefix } from '../../../filesystem/temporary-folders.ts';
 

@@ -3,7 +3,11 @@ import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot
 import { BROWSER_DEBUG_ADAPTER_ID, PORT_PLACEHOLDER } from '#core/shared/developer/default-debug-adapters.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
-import { DEBUG_TOOL_IDS, type DebugToolId, throwIfCancelled } from './contract.ts';
+import {
+  DEBUG_TOOL_IDS,
+  type DebugToolId,
+  throwIfCancelled,
+} from '../../../language-services/packages/developer-tools.ts';
 import { executableIdentity, probeOutput, resolveExecutableIdentity, sameExecutable } from './executables.ts';
 
 export interface ProbePorts {

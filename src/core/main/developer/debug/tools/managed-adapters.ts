@@ -14,7 +14,11 @@ import {
   verifiedBrowserTargets,
 } from './browsers.ts';
 import { developerToolDefinition } from './catalog.ts';
-import { developerToolError, type DeveloperToolSource, throwIfCancelled } from './contract.ts';
+import {
+  developerToolError,
+  type DeveloperToolSource,
+  throwIfCancelled,
+} from '../../../language-services/packages/developer-tools.ts';
 import { verifyExternalAdapter } from './external-adapter.ts';
 import {
   createManagedResolvers,

@@ -7,7 +7,12 @@ import type { ExecuteProcess } from '../../../platform/process/process-execution
 import type { StartFacts, Variables } from '../../environment/contract.ts';
 import { JAVA_DEBUG_COMMAND } from '../contract.ts';
 import { developerToolDefinition, isPythonRuntimeCompatible } from './catalog.ts';
-import { type DebugToolId, developerToolError, type InstalledTool, type ToolProgress } from './contract.ts';
+import {
+  type DebugToolId,
+  developerToolError,
+  type InstalledTool,
+  type ToolProgress,
+} from '../../../language-services/packages/developer-tools.ts';
 import { ensureDebugpyAdapterEnvironment } from './debugpy-environment.ts';
 import { ensureDelveBinary } from './delve-build.ts';
 import { type DeveloperToolManager, resolvePayloadEntry, toolPackageId } from './tool-manager.ts';

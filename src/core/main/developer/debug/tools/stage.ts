@@ -4,7 +4,7 @@ import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
-import { developerToolError } from './contract.ts';
+import { developerToolError } from '../../../language-services/packages/developer-tools.ts';
 
 export interface StagePublication {
   readonly staging: string;

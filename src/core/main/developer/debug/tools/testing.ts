@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import type { DeveloperToolTarget } from './contract.ts';
+import type { DeveloperToolTarget } from '../../../language-services/packages/developer-tools.ts';
 
 export const APP_PATH = path.resolve(import.meta.dirname, '../../../../../..');
 

@@ -10,7 +10,7 @@ import {
   type InstalledTool,
   throwIfCancelled,
   type ToolProgress,
-} from './contract.ts';
+} from '../../../language-services/packages/developer-tools.ts';
 import { executableIdentity } from './executables.ts';
 
 export interface ToolManagerOptions extends Pick<DeveloperToolSource, 'acquire' | 'shipped'> {

@@ -16,11 +16,16 @@ function textsNamed(within: XmlNode, ...names: string[]): string {
   return names.flatMap((name) => nodesNamed(within, name).map(({ text }) => text)).join('\n');
 }
 
+/** XML has no escape character: pytest writes the colours of its messages, and of what tests print, with this in its place. */
+function withoutColours(text: string): string {
+  return text.replaceAll(/#x1B\[[\d;]*m/g, '');
+}
+
 function outcomeOf(test: XmlNode): Omit<ReportedTest, 'titles' | 'location'> {
   const child = (...names: string[]) => test.children.find(({ name }) => names.includes(name));
   const mark = child('failure') ?? child('error') ?? child('skipped');
-  const summary = mark?.attributes['message'] ?? '';
-  const details = mark?.text.trim() ?? '';
+  const summary = withoutColours(mark?.attributes['message'] ?? '');
+  const details = withoutColours(mark?.text.trim() ?? '');
   const { status: ctestStatus, time } = test.attributes;
   let status: TestStatus = ctestStatus === 'disabled' ? 'skipped' : 'passed';
   if (mark) status = mark.name === 'failure' ? 'failed' : mark.name === 'error' ? 'errored' : 'skipped';
@@ -30,7 +35,7 @@ function outcomeOf(test: XmlNode): Omit<ReportedTest, 'titles' | 'location'> {
     status,
     durationMs: numberOf(Number(time) * 1000),
     message: details.split('\n', 1)[0]?.includes(summary) ? details : `${summary}\n\n${details}`,
-    output: textsNamed(test, 'system-out', 'system-err'),
+    output: withoutColours(textsNamed(test, 'system-out', 'system-err')),
     flaky: child('flakyFailure', 'flakyError') !== undefined,
   };
 }

@@ -15,7 +15,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import { canExecutePlugin, isPluginActivationCandidate } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import type { PluginManager } from '../../../plugin-host/manager/plugin-manager.ts';
 import type { PluginActivationPreparation } from '../../../plugin-host/manager/ports.ts';
-import { GENERATION_FENCED } from '../../../workspace/frame.ts';
+import { GENERATION_FENCED } from '../../../filesystem/access/workspace-frame.ts';
 import type { PluginListings } from './listing-channels.ts';
 import type { PluginRuntimeChannelPorts } from '../runtime-contract.ts';
 

@@ -75,11 +75,13 @@ const CATEGORIES: readonly (readonly [RegExp, BoundaryCategory])[] = [
 export function resourceBoundaryFailure(error: unknown, channel: string): unknown {
   const code = pluginResourceFailureCode(error);
   if (code === null) return error;
+  const told = error instanceof PluginHolderRefusal && error.message !== code ? `${code}: ${error.message}` : code;
   return new BoundaryError(
     {
       code,
       category: CATEGORIES.find(([pattern]) => pattern.test(code))?.[1] ?? 'authorization',
-      message: error instanceof PluginHolderRefusal ? error.message : code,
+      // A plugin gets only the text of a refusal.
+      message: told,
       retryable: false,
       operationId: channelOperationId(channel),
       correlationId: createBoundaryCorrelationId(),

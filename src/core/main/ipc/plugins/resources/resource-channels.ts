@@ -1,3 +1,4 @@
+import { MAX_CLIPBOARD_LENGTH } from '#contracts/shared/channels/application.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { pluginResourceChannels as rows } from '#contracts/shared/channels/plugins/resources.ts';
 import { MAX_BINARY_FILE_BYTES } from '#contracts/shared/files/limits.ts';
@@ -10,6 +11,7 @@ import type { PluginResourceServices } from './resource-calls.ts';
 export function registerPluginResourceIpc(
   channels: Pick<ChannelRegistrar, 'handle'>,
   services: PluginResourceServices,
+  writeClipboardPng: (png: Uint8Array) => Promise<void>,
 ): void {
   const {
     actors,
@@ -36,6 +38,12 @@ export function registerPluginResourceIpc(
     return base64Of(
       await resources.readOwned(actor.ownerId, actor.installationId, resource, MAX_BINARY_FILE_BYTES, actor),
     );
+  });
+
+  channels.handle(rows.copyResourceImage, async (call, resource, principal) => {
+    const png = await resources.generatedPng(...holder(call, principal), resource, MAX_CLIPBOARD_LENGTH);
+    call.assertCurrent();
+    await writeClipboardPng(png);
   });
 
   channels.handle(rows.beginEditorSnapshot, (call, bytes, principal) =>

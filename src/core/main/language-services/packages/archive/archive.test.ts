@@ -55,6 +55,10 @@ describe.each([
     const { out, done } = unpack(zipFixture(entries), { archive: 'zip', stripComponents: 1 }, worker);
     await done;
     expect([readFileSync(join(out, 'é/a'), 'utf8'), statSync(join(out, 'é/a')).mode & 0o777]).toEqual(['text', 0o750]);
+    const unmarked = { ...file('', 'text'), unmarkedName: Buffer.from('größe/ю'), madeOn: 3 };
+    const plain = unpack(zipFixture([unmarked]), { archive: 'zip' }, worker);
+    await plain.done;
+    expect(readFileSync(join(plain.out, 'größe/ю'), 'utf8')).toBe('text');
     const unsafe = unpack(zipFixture([file('../a')]), { archive: 'zip' }, worker);
     await expect(unsafe.done).rejects.toMatchObject({ code: 'VORN_LSP_ARCHIVE_UNSAFE' });
     expect(await digestLspArtifact(join(out, 'é/a'), undefined, worker)).toMatchObject({ bytes: 4 });

@@ -3,6 +3,7 @@ import { promisify } from 'node:util';
 import { crc32, inflateRaw } from 'node:zlib';
 import { type Entry, fromBufferPromise, getFileNameLowLevel, type ZipFile } from 'yauzl';
 import { errorCode } from '../../../filesystem/file-errors.ts';
+import { decodeEntryName } from '../../../platform/zip/archive-layout.ts';
 import { declaredZipEntryCount } from '../../../platform/zip/end-record.ts';
 import { lspPackageError, throwIfAborted } from '../contract.ts';
 import {
@@ -21,6 +22,16 @@ const STORED = 0;
 const DEFLATED = 8;
 const FILE_TYPE_MASK = 0xf000;
 const SYMBOLIC_LINK = 0xa000;
+
+/** Some tools repeat a name in Unicode, which then counts. */
+const UNICODE_NAME = 0x7075;
+
+/** Folders are separated by "/", also where the archive was made on Windows. */
+function nameOf({ generalPurposeBitFlag: flags, fileNameRaw, extraFields, versionMadeBy }: Entry): string {
+  const isRepeated = extraFields.some(({ id }) => id === UNICODE_NAME);
+  const name = isRepeated ? undefined : decodeEntryName(fileNameRaw, flags, versionMadeBy);
+  return name?.replaceAll('\\', '/') ?? getFileNameLowLevel(flags, fileNameRaw, extraFields, false);
+}
 
 /** Never unfolds more than the entry declares. */
 async function contentOf(zip: ZipFile, bytes: Buffer, entry: Entry, entryPath: string): Promise<Buffer> {
@@ -60,7 +71,7 @@ export async function extractZip(
     assertEntryCount(zip.entryCount, target);
     for await (const entry of zip.eachEntry()) {
       throwIfAborted(signal);
-      const name = getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, false);
+      const name = nameOf(entry);
       const entryPath = archiveRelativePath(name, target.stripComponents);
       if (entryPath === null) continue;
       if (produced.has(entryPath)) throw duplicateEntry(entryPath);

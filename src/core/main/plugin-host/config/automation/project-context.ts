@@ -1,4 +1,4 @@
-import type { WorkspaceFrame } from '../../../workspace/frame.ts';
+import type { WorkspaceFrame } from '../../../filesystem/access/workspace-frame.ts';
 import type { ConfigAutomationRecord } from '../../manager/manager-configuration.ts';
 import type { PluginConfigTargetCatalogue } from '../catalog/catalogue.ts';
 import type { ConfigAutomationRecipe, ConfigHostSources } from '../catalog/contract.ts';

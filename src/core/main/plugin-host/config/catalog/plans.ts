@@ -24,7 +24,6 @@ import { PLUGIN_CONFIG_TARGET_CATALOGUE_LIMITS as LIMITS } from './limits.ts';
 
 export const PLUGIN_CONFIG_TARGET_CATALOGUE_FACT_KINDS = ['boolean', 'count', 'label'] as const;
 export const PLUGIN_CONFIG_TARGET_CATALOGUE_PLAN_FIELDS = ['generation', 'signed', 'entries'] as const;
-export const PLUGIN_CONFIG_TARGET_CATALOGUE_FACT_FIELDS = ['id', 'kind'] as const;
 export const PLUGIN_CONFIG_TARGET_CATALOGUE_ENTRY_FIELDS = [
   'coordinate',
   'contractVersion',

@@ -35,8 +35,6 @@ import {
 
 export const pluginConfigPlainRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   isRecord(value) && hasExactKeys(value, Object.keys(value));
-export const pluginConfigExactKeys = hasExactKeys;
-
 /**
  * "exchange": the staged file and the target swap places. "displace-no-replace": the target moves into the slot.
  * "create-no-replace": the staged file moves where no file is.

@@ -2,7 +2,7 @@
 import type { QuestionText } from '#contracts/shared/channels/workspace.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { WindowQuestions } from '../../../workspace/questions.ts';
+import type { WindowQuestions } from '../../../filesystem/access/window-questions.ts';
 import type { ConfigAutomationPresenter } from '../automation/consent.ts';
 
 type Questions = Pick<WindowQuestions, 'ask'>;

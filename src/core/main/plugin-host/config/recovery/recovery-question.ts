@@ -5,7 +5,7 @@ import {
 import type { QuestionText } from '#contracts/shared/channels/workspace.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { WindowQuestions } from '../../../workspace/questions.ts';
+import type { WindowQuestions } from '../../../filesystem/access/window-questions.ts';
 import type { PluginConfigRecovery } from './recovery-service.ts';
 
 const LABELS: Record<PluginConfigRecoveryAction, MessageKey> = {

@@ -107,12 +107,13 @@ it('refuses a bad package with one sentence, and changes nothing', async () => {
     [() => host.folder(path.join(extra, 'data')), /no plugin.json at its top/],
     [() => host.folder(extra), /don’t match its plugin.json/],
     [() => host.folder(linked), /link/],
-    [() => (host.answer(1), host.folder(versionOf('notes', '1.0.0', ASKS))), /review_declined/],
   ];
   for (const [install, sentence] of cases) {
     await expect(install()).rejects.toThrow(sentence);
     expect(host.folders()).toEqual([]);
   }
+  host.answer(1);
+  expect([await host.folder(versionOf('notes', '1.0.0', ASKS)), host.folders()]).toEqual([null, []]);
   vi.spyOn((await host.pluginHost()).manager, 'isBuiltin').mockReturnValue(true);
   await expect(host.zip(zipOf(good))).rejects.toThrow('comes with Vorn');
 });
@@ -244,13 +245,24 @@ it("leaves another instance's staging alone, and sweeps it once that instance is
   expect(host.folders()).toEqual(['notes']);
 }, 30_000);
 
-it("holds back the application's update while a plugin's is being watched", async () => {
+it('lets a person keep an update or go back, and the application be updated meanwhile', async () => {
   const host = await start();
   await host.folder(versionOf('notes', '1.0.0'));
-  const admit = () => host.host.plugins.applicationReleaseGate()!.admit('9.0.0', () => Promise.resolve(null));
-  expect(await admit()).toBe(true);
   await host.folder(versionOf('notes', '2.0.0'));
-  await expect(admit()).rejects.toThrow(/proven themselves.*notes/);
+  const standing = async () => (await host.api.pluginUpdateStandings())[0];
+  const first = (await standing())!;
+  expect(first).toMatchObject({ pluginId: 'notes', state: 'watched', canReturn: true });
+  const gate = host.host.plugins.applicationReleaseGate()!;
+  expect(await gate.admit('9.0.0', () => Promise.resolve(null))).toBe(true);
+
+  expect(await host.api.pluginUpdateDecide(first.opId, 'rollback')).toBe(true);
+  await expect.poll(standing).toBeUndefined();
+  expect(await host.listed()).toEqual(['notes 1.0.0']);
+  expect(await host.api.pluginUpdateDecide(first.opId, 'keep')).toBe(false);
+
+  await host.folder(versionOf('notes', '3.0.0'));
+  expect(await host.api.pluginUpdateDecide((await standing())!.opId, 'keep')).toBe(true);
+  expect([await standing(), await host.listed(), host.folders()]).toEqual([undefined, ['notes 3.0.0'], ['notes']]);
 });
 
 it('installs nothing with plugins disabled', async () => {

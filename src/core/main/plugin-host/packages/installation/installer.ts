@@ -6,10 +6,11 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { OpenDialogOptions, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../../../filesystem/durable/limits.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
-import { publishAtomically } from '../../../platform/zip/publish-files.ts';
+import { publishAtomically } from '../../../filesystem/durable/publish-files.ts';
 import type { PluginInstallReview } from '../../permissions/install-review.ts';
 import { PLUGIN_ARCHIVE_TEXTS } from '../admission/cache/content/archive-texts.ts';
 import { copyPluginFolderBounded } from '../admission/cache/content/folder-reads.ts';
+import { learnPackageHashes } from '../admission/cache/content/known-hashes.ts';
 import type { PluginUpdateCandidate } from '../updates/rules/candidates.ts';
 import type { PluginInstallCoordinator } from './coordinator.ts';
 import { isPresent, moveFolder } from './journal/working-directories.ts';
@@ -88,6 +89,7 @@ export class PluginPackageInstaller {
     await using room = await this.#reserve(candidate, false);
     return await this.#install(window, candidate.manifest, async ({ staging }) => {
       await publishAtomically(candidate.files, staging, PLUGIN_ARCHIVE_TEXTS, path.basename(staging));
+      await learnPackageHashes(staging);
       await room.materialize(staging);
       return candidate.manifest;
     });
@@ -108,6 +110,7 @@ export class PluginPackageInstaller {
       return await this.#install(window, announced, async ({ opId, staging, retired }) => {
         await copyPluginFolderBounded(folder, staging);
         await checkCopy?.(staging);
+        await learnPackageHashes(staging);
         const candidate = readStagedCandidate(staging, this.#ports);
         const { manifest } = candidate;
         if (manifest.id !== announced.id) throw new Error(PLUGIN_ARCHIVE_TEXTS.changed());

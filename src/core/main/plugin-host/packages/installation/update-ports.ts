@@ -31,6 +31,7 @@ export function updateCoordinatorPorts(
     holdRetained: (folder) => update?.holdRetained?.(folder) ?? { release() {} },
     rollBack: (plan) => update?.rollBack?.(plan) ?? Promise.resolve(false),
     report: (line) => ports.report(line),
+    returned: (pluginIds) => update?.returned?.(pluginIds),
     handover: {
       apply(plan) {
         if (!update?.handover) throw new Error('plugin_update_handover_unavailable');

@@ -136,17 +136,26 @@ it('shows a run the data as it was, nothing behind a link, and its own changes o
   expect([...secrets.keys()]).toEqual(['notes:a', 'notes:b']);
 });
 
-it('gets few calls at a time, however many the package makes without waiting', async () => {
+it('gets few calls at a time and no long text, however the package goes about it', async () => {
   Object.assign(most, { calls: 0, characters: 0 });
-  const { start, root } = profile(({ storage }) => {
-    const text = 'x'.repeat(PLUGIN_MIGRATION_LIMITS.maxFileBytes / 4);
-    const writes = Array.from({ length: 300 }, (_, index) => storage.write(`${index}`, index < 10 ? text : 'short'));
-    return Promise.all(writes).then(() => {});
+  const { pieceCharacters, maxCallsInFlight, maxCharactersInFlight } = PLUGIN_MIGRATION_LIMITS;
+  // Whichever way it is cut, an end falls inside a character.
+  const long = `a${'🙂'.repeat(pieceCharacters)}`;
+  const { start, data } = profile(async ({ storage }) => {
+    const copies = Array.from({ length: 5 }, async (_, index) =>
+      storage.write(`${index}.txt`, (await storage.read('long.txt'))!),
+    );
+    const notes = Array.from({ length: 300 }, (_, index) => storage.write(`notes/${index}`, ''));
+    await Promise.all([...copies, ...notes]);
   });
-  expect(await start().prepare('op', SUBJECT, SECOND, source)).toBeNull();
-  expect(Object.keys(filesOf(root)).length).toBeGreaterThan(300);
-  expect(most.calls).toBe(PLUGIN_MIGRATION_LIMITS.maxCallsInFlight);
-  expect(most.characters).toBeLessThanOrEqual(PLUGIN_MIGRATION_LIMITS.maxFileBytes);
+  put(path.join(data, 'long.txt'), long);
+  const runtime = start();
+  expect(await runtime.prepare('op', SUBJECT, SECOND, source)).toBeNull();
+  await runtime.commit(SUBJECT, SECOND);
+  const files = filesOf(data);
+  expect([Object.keys(files).length, files['0.txt'] === long, files['4.txt'] === long]).toEqual([307, true, true]);
+  expect(most.calls).toBe(maxCallsInFlight);
+  expect(most.characters).toBeLessThanOrEqual(maxCharactersInFlight);
 });
 
 it.each<[string, Migrate]>([
@@ -168,8 +177,8 @@ it.each([
   [{ type: 'done' }, 'settings are an object'],
   [{ type: 'failed', why: '' }, 'a failure carries nothing'],
   [{ type: 'op', id: 1, op: 'toString', args: [] }, 'unknown call'],
-  [{ type: 'op', id: 1, op: 'storage.read', args: ['.'] }, 'the namespace root is not a file'],
-  [{ type: 'op', id: 1, op: 'storage.read', args: ['c:/x'] }, 'a path uses forward slashes only'],
+  [{ type: 'op', id: 1, op: 'storage.read', args: ['.', 0] }, 'the namespace root is not a file'],
+  [{ type: 'op', id: 1, op: 'storage.read', args: ['c:/x', 0] }, 'a path uses forward slashes only'],
   [{ type: 'op', id: 1, op: 'secrets.rebind', args: ['a'] }, 'wrong number of arguments'],
 ])('refuses %j', (message, issue) => expect(pluginMigrationMessageIssue(message)).toBe(issue));
 

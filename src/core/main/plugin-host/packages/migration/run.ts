@@ -2,7 +2,6 @@
 import { rm } from 'node:fs/promises';
 import { PLUGIN_MIGRATION_LIMITS as LIMITS } from '#contracts/plugin-api/updates/limits.ts';
 import {
-  fitsMigrationCall,
   type PluginMigrationCall,
   type PluginMigrationMessage,
   pluginMigrationMessageIssue,
@@ -40,8 +39,8 @@ type Outcome = { readonly ok: true; readonly settings: PluginMigrationSettings |
 export type PluginMigrationResult =
   | (Outcome & { readonly ok: true; readonly secretOps: readonly SecretOperation[] })
   | Failure;
-type Call = Extract<PluginMigrationMessage, { type: 'op' }>;
-type Calls = Readonly<Record<PluginMigrationOp, (first: string, second: string) => unknown>>;
+/** The protocol has checked the arguments. */
+type Calls = Readonly<Record<PluginMigrationOp, (first: never, second: never) => unknown>>;
 
 /** After a success the stage is complete and flushed; after a failure it is gone. */
 export async function runPluginMigration(input: PluginMigrationRun): Promise<PluginMigrationResult> {
@@ -55,13 +54,14 @@ async function stageMigration(input: PluginMigrationRun): Promise<PluginMigratio
   const secrets = new StagedSecrets((key) => input.secretExists(key));
   await stage.copyNamespace();
   const outcome = await converse(await input.open(), input, {
-    'storage.read': (path) => stage.read(path),
-    'storage.list': (path) => stage.list(path),
-    'storage.write': (path, text) => stage.write(path, text),
-    'storage.remove': (path) => stage.remove(path),
-    'secrets.exists': (key) => secrets.exists(key),
-    'secrets.rebind': (from, to) => secrets.rebind(from, to),
-    'secrets.delete': (key) => secrets.delete(key),
+    'storage.read': (path: string, position: number) => stage.read(path, position),
+    'storage.list': (path: string) => stage.list(path),
+    'storage.write': (path: string, text: string) => stage.write(path, text),
+    'storage.append': (path: string, text: string) => stage.append(path, text),
+    'storage.remove': (path: string) => stage.remove(path),
+    'secrets.exists': (key: string) => secrets.exists(key),
+    'secrets.rebind': (from: string, to: string) => secrets.rebind(from, to),
+    'secrets.delete': (key: string) => secrets.delete(key),
   });
   if (!outcome.ok) return outcome;
   // The backup of the whole directory keeps the old texts.
@@ -75,46 +75,26 @@ function converse(channel: PluginMigrationChannel, input: PluginMigrationRun, ca
   const { promise, resolve } = Promise.withResolvers<Outcome>();
   const fail = (code: string, cause?: unknown): void => end({ ok: false, code, cause });
   const stopTimer = clock.after(LIMITS.timeLimitMs, () => fail('migration_timeout'));
-  const unanswered = new Map<number, readonly string[]>();
-  /** One after another, so that each call sees what the last one did. */
-  let turn = Promise.resolve();
   let hasEnded = false;
 
   function end(outcome: Outcome): void {
     if (hasEnded) return;
     hasEnded = true;
     stopTimer();
+    resolve(outcome);
     channel.close();
-    // A call that still writes must not do so behind the stage's removal.
-    void turn.then(() => resolve(outcome));
-  }
-
-  async function serve({ id, op, args }: Call): Promise<void> {
-    if (hasEnded) return;
-    try {
-      const value = await calls[op](args[0]!, args[1]!);
-      unanswered.delete(id);
-      channel.post({ type: 'answer', id, value });
-    } catch (error) {
-      unanswered.delete(id);
-      // A full disk is no answer: a package that passes over it would have half its data published.
-      if (error instanceof MigrationCallRefusal) channel.post({ type: 'refusal', id, reason: error.message });
-      else end(failureOf(error));
-    }
   }
 
   function receive(message: PluginMigrationMessage): void {
-    if (message.type === 'op') {
-      const isInTurn = !unanswered.has(message.id) && fitsMigrationCall(unanswered, message.args);
-      if (!isInTurn) return fail('migration_protocol_violation', 'too many calls at once');
-      unanswered.set(message.id, message.args);
-      turn = turn.then(() => serve(message));
-    } else if (message.type !== 'done') {
-      fail(`migration_${message.type}`);
-    } else if (unanswered.size > 0) {
-      fail('migration_protocol_violation', 'done before its calls');
-    } else {
-      end({ ok: true, settings: message.settings });
+    if (message.type === 'done') return end({ ok: true, settings: message.settings });
+    if (message.type !== 'op') return fail(`migration_${message.type}`);
+    const { id, op, args } = message;
+    try {
+      channel.post({ type: 'answer', id, value: calls[op](args[0] as never, args[1] as never) });
+    } catch (error) {
+      // A full disk is no answer: a package that passes over it would have half its data published.
+      if (error instanceof MigrationCallRefusal) channel.post({ type: 'refusal', id, reason: error.message });
+      else end(failureOf(error));
     }
   }
 

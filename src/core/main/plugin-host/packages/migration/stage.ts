@@ -1,10 +1,22 @@
-import { constants, type Stats, lstatSync } from 'node:fs';
-import { copyFile, lstat, mkdir, open, readdir, rm, writeFile } from 'node:fs/promises';
+import {
+  appendFileSync,
+  closeSync,
+  constants,
+  type Stats,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { copyFile, lstat, mkdir, open, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { PLUGIN_MIGRATION_LIMITS as LIMITS } from '#contracts/plugin-api/updates/limits.ts';
+import type { MigrationPiece } from '#contracts/plugin-api/updates/migration-protocol.ts';
 import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
 import { SAFE_READ_FLAGS } from '../../../filesystem/reads/authorized-open.ts';
-import { readFileHandleChunksBounded } from '../../../filesystem/reads/bounded-read.ts';
 
 /** A limit is passed. It ends the run, whatever the package would make of it. */
 export class StageQuota extends Error {
@@ -16,10 +28,7 @@ export class MigrationCallRefusal extends Error {
   override readonly name = 'MigrationCallRefusal';
 }
 
-/**
- * A private copy of a plugin's files. Reads see the live data, writes change the copy. Paths have been checked, and one
- * call waits for the last one's end.
- */
+/** A private copy of a plugin's files. Reads see the live data, writes change the copy. Paths have been checked. */
 export class MigrationStage {
   readonly #live: string;
   readonly #stage: string;
@@ -39,42 +48,62 @@ export class MigrationStage {
     if (root) await this.#copy(this.#live, this.#stage);
   }
 
-  async read(relative: string): Promise<string | null> {
+  read(relative: string, position: number): MigrationPiece | null {
     const found = readableWithin(this.#live, relative);
     if (!found?.isFile()) return null;
     if (found.size > LIMITS.maxFileBytes) throw new StageQuota();
-    await using file = await open(path.join(this.#live, relative), SAFE_READ_FLAGS);
-    return Buffer.concat(await readFileHandleChunksBounded(file, LIMITS.maxFileBytes)).toString('utf8');
+    const piece = Buffer.allocUnsafe(Math.min(LIMITS.pieceCharacters, Math.max(found.size - position, 0)));
+    const descriptor = openSync(path.join(this.#live, relative), SAFE_READ_FLAGS);
+    let bytesRead: number;
+    try {
+      bytesRead = readSync(descriptor, piece, 0, piece.length, position);
+    } finally {
+      closeSync(descriptor);
+    }
+    const isLast = bytesRead === 0 || position + bytesRead >= found.size;
+    const end = isLast ? bytesRead : endOfWholeCharacters(piece.subarray(0, bytesRead));
+    return { text: piece.toString('utf8', 0, end), next: isLast ? null : position + end };
   }
 
-  async list(relative: string): Promise<{ name: string; kind: 'file' | 'directory' }[]> {
+  list(relative: string): { name: string; kind: 'file' | 'directory' }[] {
     if (!readableWithin(this.#live, relative)?.isDirectory()) return [];
-    const entries = (await readdir(path.join(this.#live, relative), { withFileTypes: true }))
+    const entries = readdirSync(path.join(this.#live, relative), { withFileTypes: true })
       .filter((entry) => entry.isFile() || entry.isDirectory())
       .map((entry) => ({ name: entry.name, kind: entry.isFile() ? ('file' as const) : ('directory' as const) }));
     if (entries.length > LIMITS.maxListEntries) throw new StageQuota();
     return entries.sort((one, other) => one.name.localeCompare(other.name));
   }
 
-  async write(relative: string, text: string): Promise<null> {
+  write(relative: string, text: string): null {
     const bytes = Buffer.byteLength(text);
     if (bytes > LIMITS.maxFileBytes) throw new StageQuota();
     const found = readableWithin(this.#stage, relative);
     if (found && !found.isFile()) throw new MigrationCallRefusal('not a file');
     this.#count(found ? 0 : 1, bytes - (found?.size ?? 0));
     const file = path.join(this.#stage, relative);
-    await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
+    mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
     // The copy of a file that is read-only can't be opened for writing.
-    if (found) await rm(file);
-    await writeFile(file, text, { mode: 0o600 });
+    if (found) rmSync(file);
+    writeFileSync(file, text, { mode: 0o600 });
     return null;
   }
 
-  async remove(relative: string): Promise<boolean> {
+  /** To a file that was just written. */
+  append(relative: string, text: string): null {
+    const found = readableWithin(this.#stage, relative);
+    if (!found?.isFile()) throw new MigrationCallRefusal('not a file');
+    const bytes = Buffer.byteLength(text);
+    if (found.size + bytes > LIMITS.maxFileBytes) throw new StageQuota();
+    this.#count(0, bytes);
+    appendFileSync(path.join(this.#stage, relative), text);
+    return null;
+  }
+
+  remove(relative: string): boolean {
     const found = readableWithin(this.#stage, relative);
     if (!found) return false;
     if (found.isDirectory()) throw new MigrationCallRefusal('a directory is not removed file by file');
-    await rm(path.join(this.#stage, relative));
+    rmSync(path.join(this.#stage, relative));
     this.#count(-1, -found.size);
     return true;
   }
@@ -126,4 +155,16 @@ function readableWithin(root: string, relative: string): Stats | undefined {
     found = lstatSync(current, { throwIfNoEntry: false });
   }
   return found;
+}
+
+/** Before a character of UTF-8 of which only the beginning is there. */
+function endOfWholeCharacters(bytes: Buffer): number {
+  for (let back = 1; back <= 3 && back <= bytes.length; back += 1) {
+    const byte = bytes[bytes.length - back]!;
+    if (byte < 0x80) break;
+    if (byte < 0xc0) continue;
+    const length = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : 2;
+    return length > back ? bytes.length - back : bytes.length;
+  }
+  return bytes.length;
 }

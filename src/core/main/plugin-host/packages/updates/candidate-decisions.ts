@@ -24,16 +24,26 @@ function store({ candidateDecisions }: Rows, decision: CandidateDecision): void 
   candidateDecisions.delete(oldest.opId);
 }
 
+export function isUnaskedReturn({ decision }: HealthWindow, state: CandidateDecision['state']): boolean {
+  return state === 'rolled-back' && decision !== 'rollback';
+}
+
 export function recordDecision(rows: Rows, window: HealthWindow, state: CandidateDecision['state']): void {
-  store(rows, decisionOf(rows, window, state));
+  const isUntold = isUnaskedReturn(window, state);
+  store(rows, { ...decisionOf(rows, window, state), ...(isUntold && { isUntold }) });
 }
 
 export function newestCandidate(rows: Rows, pluginId: string, opId?: string): CandidateDecision | null {
   const open = [...rows.windows.values()].map((window) => decisionOf(rows, window, 'pending'));
   const closed = [...rows.candidateDecisions.values()].filter((decision) => !rows.windows.has(decision.opId));
-  const own = [...open, ...closed].filter(
-    (each) => each.pluginIds.includes(pluginId) && each.opId === (opId ?? each.opId),
+  return newestOf(
+    [...open, ...closed].filter((each) => each.opId === (opId ?? each.opId)),
+    pluginId,
   );
+}
+
+export function newestOf(decisions: readonly CandidateDecision[], pluginId: string): CandidateDecision | null {
+  const own = decisions.filter(({ pluginIds }) => pluginIds.includes(pluginId));
   return own.toSorted((one, other) => other.revision - one.revision)[0] ?? null;
 }
 

@@ -21,6 +21,8 @@ export interface CandidateDecision {
   readonly revision: number;
   readonly pluginIds: readonly string[];
   readonly state: 'pending' | 'accepted' | 'rolled-back' | 'superseded';
+  /** It was rolled back without being asked, and the person hasn't said that they know. */
+  readonly isUntold?: boolean;
   /** Which data an importer read and wrote, for each package at most once. */
   readonly imports?: readonly {
     readonly pluginId: string;
@@ -68,6 +70,8 @@ export interface HealthPorts {
   holdRetained?(path: string): { release(): void };
   /** Answers whether the old set is back. */
   rollBack?(rollback: RollbackRecord): Promise<boolean>;
+  /** An update was taken back, and nobody had asked for it. */
+  returned?(pluginIds: readonly string[]): void;
   readonly setTimer?: Clock['after'];
   /** Without it every rollback found at the start counts as interrupted. */
   readonly instances?: Pick<ApplicationInstances, 'claim' | 'abandoned'>;

@@ -1,6 +1,6 @@
 import type { PluginQuiesceReport } from '#contracts/plugin-api/updates/quiesce.ts';
 import { type CancelTimer, systemClock } from '#core/shared/lifecycle/clock.ts';
-import { newestCandidate, pluginIdsOf, recordDecision, recordImport } from './candidate-decisions.ts';
+import { isUnaskedReturn, newestCandidate, pluginIdsOf, recordDecision, recordImport } from './candidate-decisions.ts';
 import type { CandidateDecision, HealthPorts, HealthSnapshot, RollbackRecord } from './contract.ts';
 import type { UpdateJournalState } from './journal-state.ts';
 import { PLUGIN_UPDATE_HEALTH_TICK_MS } from './limits.ts';
@@ -130,6 +130,18 @@ export class PluginUpdateHealthWindows {
       if (decided.action === 'close') this.#close(decided.window, 'accepted');
       else if (this.#state.rollbacks.get(opId)?.state !== 'pending') this.#startRollback(decided.window);
       return { ok: true };
+    });
+  }
+
+  /** The person knows that this update was taken back. */
+  acknowledge(opId: string): boolean {
+    return this.#change(() => {
+      const { candidateDecisions } = this.#state;
+      const decision = candidateDecisions.get(opId);
+      if (!decision?.isUntold) return false;
+      const { isUntold: _told, ...told } = decision;
+      candidateDecisions.set(opId, told);
+      return true;
     });
   }
 
@@ -301,6 +313,7 @@ export class PluginUpdateHealthWindows {
   #close(window: HealthWindow, state: CandidateDecision['state']): void {
     this.#state.windows.delete(window.opId);
     recordDecision(this.#state, window, state);
+    if (isUnaskedReturn(window, state)) this.#afterWrite.push(() => this.#ports.returned?.(pluginIdsOf(window)));
     for (const { path } of window.retained) this.#afterWrite.push(() => this.#ports.discard?.(path));
   }
 

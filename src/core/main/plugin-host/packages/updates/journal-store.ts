@@ -9,9 +9,13 @@ import {
   PLUGIN_UPDATE_SCHEMA_VERSION,
 } from './limits.ts';
 
+export function pluginUpdateJournalPath(directory: string): string {
+  return join(directory, PLUGIN_UPDATE_JOURNAL_FILENAME);
+}
+
 /** A file that is damaged or newer is never written over. */
 export function createPluginUpdateJournalStore(directory: string): PluginUpdateJournalStore {
-  const file = join(directory, PLUGIN_UPDATE_JOURNAL_FILENAME);
+  const file = pluginUpdateJournalPath(directory);
   const document = new VersionedDocumentStore({
     file,
     maxBytes: PLUGIN_UPDATE_JOURNAL_MAX_BYTES,

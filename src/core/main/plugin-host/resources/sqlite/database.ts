@@ -3,6 +3,7 @@ import path from 'node:path';
 import {
   SQLITE_LIMITS,
   type SqliteInit,
+  sqliteLogOf,
   type SqliteWorkerRequest,
 } from '#contracts/plugin-api/resources/host-requests.ts';
 import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
@@ -33,6 +34,8 @@ interface Pending extends PromiseWithResolvers<unknown> {
 }
 
 const HEAP_MIB = 64;
+/** The engine only clears up beside the file then. */
+const CLOSING_MS = 2000;
 
 /** Whether a request that was cut off may have changed the file all the same. */
 export function mayCommit({ operation, action, readOnly, forceReadOnly }: SqliteWorkerRequest): boolean {
@@ -61,7 +64,7 @@ export class HeldDatabase {
     const paths = [init.file, this.staging];
     this.#process = fork(script, {
       serviceName: 'vorn-sqlite',
-      readable: paths,
+      readable: [...paths, sqliteLogOf(init.file)],
       writable: paths,
       maxHeapMiB: HEAP_MIB,
     });
@@ -106,6 +109,22 @@ export class HeldDatabase {
       reject(new SqliteEffectError(uncertain ? 'sqlite_commit_outcome_unknown' : reason));
     }
     this.#process.kill();
+  }
+
+  /** Lets the engine take away what it keeps beside the file. One that is at work is ended at once. */
+  async close(): Promise<void> {
+    if (!this.#stopped && this.#pending.size === 0) {
+      this.#stopped = true;
+      const closed = Promise.withResolvers<unknown>();
+      this.#pending.set(++this.#sequence, { ...closed, uncertain: false });
+      this.#post({ id: this.#sequence, request: { connId: 'close', operation: 'close', readOnly: true } });
+      const cancelTimer = this.#clock.after(CLOSING_MS, () => closed.resolve(null));
+      await Promise.race([closed.promise.catch(() => undefined), this.ended]);
+      cancelTimer();
+      this.#process.kill();
+    }
+    this.stop('sqlite_closed');
+    await this.ended;
   }
 
   #post(message: object): void {

@@ -158,12 +158,15 @@ test('exports, backups and new files are read by the real program, and replace n
   const { ask, folder, sqlite3 } = setUp();
   const read = (name: string): string => readFileSync(join(folder, name), 'utf8');
   await ask({ operation: 'export', sql: 'SELECT * FROM t LIMIT 2', backupPath: 'out/t.csv' });
-  await ask({ operation: 'export', sql: 'SELECT id FROM t LIMIT 0', backupPath: 't.json', format: 'json' });
+  const sql = `SELECT 9007199254740993 AS big, 1.5 AS real, NULL AS none, '' AS empty`;
+  await ask({ operation: 'export', sql, backupPath: 't.json', format: 'json' });
+  await ask({ operation: 'export', sql, backupPath: 'u.csv' });
   await ask({ operation: 'backup', backupPath: 'copy.db' });
   await ask({ connId: 'new', operation: 'create' }, 'new.db');
-  expect([read('out/t.csv'), read('t.json')]).toEqual([
-    '"id","name"\r\n"1","a""b"\r\n"2",""\r\n',
-    '{"fields":["id"],"rows":[\n]}\n',
+  expect([read('out/t.csv'), read('u.csv'), read('t.json')]).toEqual([
+    '"id","name"\r\n"1","a""b"\r\n"2",\r\n',
+    '"big","real","none","empty"\r\n"9007199254740993","1.5",,""\r\n',
+    '{"fields":["big","real","none","empty"],"rows":[\n[9007199254740993,1.5,null,""]\n]}\n',
   ]);
   expect([sqlite3('copy.db', 'SELECT count(*) FROM t'), read('new.db').slice(0, 6)]).toEqual(['3', 'SQLite']);
   writeFileSync(join(folder, 'taken'), 'mine');
@@ -173,6 +176,23 @@ test('exports, backups and new files are read by the real program, and replace n
   ]);
   expect(await refusalOf(() => ask({ connId: 'e', operation: 'open' }, 'none.db'))).toBe('sqlite_not_found');
   expect(existsSync(join(folder, 'none.db'))).toBe(false);
+});
+
+test.each([
+  ['read', true, 'close'],
+  ['read', true, 'forget'],
+  ['written', false, 'forget'],
+] as const)('a database with a log that is only %s leaves nothing beside it (%s, %s)', async (_how, readOnly, end) => {
+  const { ask, folder, sqlite3, databases } = setUp();
+  sqlite3('a.db', 'PRAGMA journal_mode = wal');
+  const before = readFileSync(join(folder, 'a.db'));
+  expect((await ask({ sql: 'SELECT count(*) FROM t', readOnly })).rows).toEqual([['3']]);
+  if (readOnly) expect(await refusalOf(() => ask({ sql: 'DELETE FROM t' }))).toBe('sqlite_read_only');
+  else await ask({ sql: 'DELETE FROM t' });
+  if (end === 'close') await ask({ operation: 'close' });
+  else await databases.forget(() => true);
+  expect(readdirSync(folder)).toEqual(['a.db']);
+  expect(readFileSync(join(folder, 'a.db')).equals(before)).toBe(readOnly);
 });
 
 test('a deadline ends the database, says what is uncertain, and the next request opens it again', async () => {

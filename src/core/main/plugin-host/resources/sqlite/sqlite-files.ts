@@ -55,9 +55,7 @@ export class PluginSqliteFiles {
 
   /** Ends the databases of every holder that matches, with whatever transaction they have open. */
   async forget(isMeant: (holder: Holder) => boolean): Promise<void> {
-    const ending = [...this.#entries].filter(isMeant).map(({ database }) => database);
-    for (const database of ending) database.stop('sqlite_closed');
-    await Promise.all(ending.map(({ ended }) => ended));
+    await Promise.all([...this.#entries].filter(isMeant).map(({ database }) => database.close()));
   }
 
   #open({ ownerId, installationId, generation = '' }: Holder, file: string, request: SqliteRequest): HeldDatabase {

@@ -6,7 +6,7 @@ import {
 import type { PluginNativeOutput } from '#contracts/plugin-api/native/operations/vocabulary.ts';
 import type { NativeRunResult } from '#contracts/plugin-api/native/results.ts';
 import { PLUGIN_TEXT_STREAM_LIMITS } from '#contracts/plugin-api/workers/limits.ts';
-import type { SignedTerminalLaunch } from '../../../ipc/terminal/contract.ts';
+import type { SignedTerminalLaunch } from '../../../terminal/launch-contract.ts';
 import type { PreparedNativeLaunch } from '../../../language-services/plugins/contract.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
 import type { PluginTextStreamProducer } from '../../resources/streams/text-stream.ts';

@@ -1,6 +1,5 @@
 import { PLUGIN_SENSITIVE_REF_REFUSALS } from '#contracts/plugin-api/secrets/refusals.ts';
 import { BrokerCallError } from '#contracts/plugin-api/workers/lanes/call-flights.ts';
-import { oneOf } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import {
   BoundaryError,
   createBoundaryCorrelationId,
@@ -32,9 +31,6 @@ const FAILURE_CODES = Object.freeze([
   'transfer_timeout',
 ] as const);
 export type PluginHttpFailureCode = (typeof FAILURE_CODES)[number];
-
-/** Whether a plugin may learn of a failure by this code. */
-export const isPluginHttpFailureCode = oneOf(...FAILURE_CODES);
 
 abstract class HttpFailure extends Error {
   readonly code: PluginHttpFailureCode;

@@ -27,6 +27,7 @@ export function openCoordinate(body: unknown): OpenCoordinate | undefined {
 export function connectionSnapshot(
   { config, connId }: OpenCoordinate,
   recoverySecrets: Readonly<Record<string, string>> | undefined,
+  folder: string | null,
 ): RemoteStagingConnection | undefined {
   if (!config || !recoverySecrets) return undefined;
   const connection = {
@@ -34,6 +35,7 @@ export function connectionSnapshot(
     secrets: Object.fromEntries(
       Object.entries(recoverySecrets).map(([name, key]) => [name, key.replaceAll('{connId}', () => connId)]),
     ),
+    ...(folder !== null && { folder }),
   };
   return isRemoteStagingConnection(connection) ? connection : undefined;
 }

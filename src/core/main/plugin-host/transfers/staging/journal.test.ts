@@ -2,15 +2,21 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { RemoteStagingReceipt } from '#contracts/plugin-api/sidecars/transfer-protocol.ts';
-import type { Vault } from '#contracts/shared/shell/index.ts';
+import { S3_PRIVATE_TRANSFER_CONTROLS } from '#contracts/plugin-api/sidecars/private-controls.ts';
+import type { Page, Vault } from '#contracts/shared/shell/index.ts';
 import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
 import { crashBeforeEachStep } from '../../../filesystem/testing/crash-steps.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { refusalOf } from '../../resources/testing.ts';
 import { mintTransferId } from '../sidecar/staging-path.ts';
+import type { SecretLocation } from '../../../settings/secrets/secrets-store.ts';
 import { startInstance } from '../sidecar/testing.ts';
+import { connectionSnapshot } from './connection.ts';
 import type { RemoteStagingObservation, RemoteStagingPinStore } from './contract.ts';
 import { PluginRemoteStagingJournal } from './journal.ts';
+import { packageSecret } from './package-secret.ts';
+import type { CleanupArtifact } from './pins.ts';
+import { PluginRemoteStagingRecovery } from './recovery.ts';
 
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}));
 afterEach(() => vi.restoreAllMocks());
@@ -30,11 +36,12 @@ const vault: Vault = {
   encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 0x55),
   decrypt: (bytes) => Buffer.from(bytes.map((byte) => byte ^ 0x55)).toString(),
 };
-const pins = (live: { now: boolean }, artifact = 'c'.repeat(64)): RemoteStagingPinStore => ({
+const pins = (live: { now: boolean }, artifact = 'c'.repeat(64)): RemoteStagingPinStore<CleanupArtifact> => ({
   pinFor: () => artifact,
   verify: (one) => one === artifact,
-  open: () => undefined,
-  connectionFor: () => undefined,
+  open: () => ({ artifact, pin: { sidecarId: 's' } }) as CleanupArtifact,
+  connectionFor: (_generation, connId) =>
+    connectionSnapshot({ operation: 'open', connId, config: { region: 'north' } }, { password: '{connId}' }, '/shop'),
   noteConnection() {},
   isLive: () => live.now,
   sweep() {},
@@ -59,7 +66,7 @@ function open(folder = temporaryFolder(), storage = vault) {
     instance.die();
     return open(folder, storage);
   };
-  return { folder, file, journal, instance, live, reserve, restart };
+  return { folder, file, journal, instance, live, pins: pins(live), reserve, restart };
 }
 
 it('each step is recorded before the next, and repeats change nothing', async () => {
@@ -265,3 +272,46 @@ it('several processes keep the stages that a naive model keeps', async () => {
     },
   });
 });
+
+it.each([
+  ['its project', {}, 'of /shop'],
+  ['the machine', { dataScope: 'machine' }, 'of the machine'],
+])(
+  'what is left is cleaned up with the credentials that the package keeps in %s',
+  async (_place, manifest, password) => {
+    const first = open();
+    const transfer = first.reserve();
+    first.journal.recordReceipt(transfer, subject, receipt);
+    const { journal, pins: kept } = first.restart();
+    const calls: unknown[] = [];
+    const recovery = new PluginRemoteStagingRecovery({
+      staging: journal,
+      services: () => undefined,
+      subjectFor: () => subject,
+      manifestFor: () => manifest,
+      pins: kept,
+      host: {
+        run: (_launch, work) =>
+          work(async (operation, payload) => {
+            calls.push((payload as { config: unknown }).config);
+            return { outcome: operation === S3_PRIVATE_TRANSFER_CONTROLS.reconcileRecorded ? 'staged' : 'aborted' };
+          }),
+        close() {},
+      },
+      pluginForInstallation: () => 'store',
+      projectOf: () => '/another',
+      secretFor: (...secret) =>
+        packageSecret({ secrets, manifestFor: () => manifest, isHostOwned: () => false }, ...secret),
+    });
+    const secrets = {
+      storedBlob: (location: SecretLocation, key: string) =>
+        key === 'store:c' ? `of ${location.scope === 'project' ? location.folder : 'the machine'}` : undefined,
+      openBlob: (blob?: string) => blob ?? null,
+    };
+    expect(await recovery.retry(transfer, { destroyed: false } as Page)).toBe('aborted');
+    expect(calls).toEqual([
+      { region: 'north', password },
+      { region: 'north', password },
+    ]);
+  },
+);

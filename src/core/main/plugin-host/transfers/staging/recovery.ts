@@ -50,7 +50,9 @@ export interface RemoteStagingRecoveryPorts {
   readonly pins?: RemoteStagingPinStore<CleanupArtifact>;
   readonly host?: Pick<RemoteStagingLauncher, 'run' | 'close'>;
   readonly pluginForInstallation?: (installationId: string) => string | null;
-  readonly secretFor?: (pluginId: string, key: string) => string | null;
+  /** `folder` is the project whose secret it is, if the package keeps it there. */
+  readonly secretFor?: (pluginId: string, key: string, folder: string | null) => string | null;
+  readonly projectOf: (window: Page) => string | null;
 }
 
 /** A sidecar that has opened a connection. */
@@ -112,7 +114,7 @@ export class PluginRemoteStagingRecovery {
           .map(({ id }) => recoverableOperation(manifest, sidecarId, id))
           .find((operation) => operation?.recoveryOpenOperation === opened.operation);
         if (!upload) continue;
-        const connection = connectionSnapshot(opened, upload.recoverySecrets);
+        const connection = connectionSnapshot(opened, upload.recoverySecrets, this.#ports.projectOf(window));
         if (connection) this.#ports.pins?.noteConnection(processId, opened.connId, connection);
         const { connId, operation: openOperation } = opened;
         const session = { window, processId, pluginId, sidecarId, connId, openOperation };
@@ -186,7 +188,7 @@ export class PluginRemoteStagingRecovery {
       } else {
         const target = this.#launchTarget(row, window);
         if (!target) return 'unavailable';
-        const config = this.#configOf(target);
+        const config = this.#configOf(target, window);
         const answer = await this.#ports.host?.run({ ...target, sender: window }, (call) =>
           call(CONTROLS.reconcileRecorded, { ...payload, config }),
         );
@@ -292,8 +294,10 @@ export class PluginRemoteStagingRecovery {
     }
   }
 
-  #configOf({ pluginId, connection: { config, secrets } }: LaunchTarget): object {
-    const filled = Object.entries(secrets).map(([name, key]) => [name, this.#ports.secretFor?.(pluginId, key) ?? '']);
+  #configOf({ pluginId, connection }: LaunchTarget, window: Page): object {
+    const { config, secrets, folder = this.#ports.projectOf(window) } = connection;
+    const secretOf = (key: string): string => this.#ports.secretFor?.(pluginId, key, folder) ?? '';
+    const filled = Object.entries(secrets).map(([name, key]) => [name, secretOf(key)]);
     return { ...config, ...Object.fromEntries(filled) };
   }
 
@@ -313,7 +317,7 @@ export class PluginRemoteStagingRecovery {
     const { staging, host } = this.#ports;
     const material = staging.recoveryMaterial(transfer, subject);
     if (!material) return 'unavailable';
-    const config = this.#configOf(target);
+    const config = this.#configOf(target, sender);
     const outcome = await host?.run({ ...target, sender }, async (call): Promise<Outcome> => {
       const look = await call(CONTROLS.reconcileRecorded, { ...controlPayload(material), config });
       const observed = observationOf(look);

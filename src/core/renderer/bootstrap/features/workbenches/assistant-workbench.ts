@@ -1,14 +1,11 @@
 import type { EditorView } from '@codemirror/view';
 import type { IdeAssistantCommand } from '#contracts/plugin-api/agents/ide-assistants.ts';
-import { captureIdeRuntimeSource } from '#core/shared/plugin-api/evidence/runtime-capture.ts';
 import type { IdeRuntimeKind, IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import { BoundaryCompatibilityError } from '#contracts/shared/boundary/compatibility.ts';
 import { createBoundaryCorrelationId, createBoundaryError } from '#contracts/shared/boundary/envelope.ts';
 import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { isRecord } from '#contracts/shared/records/members.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
-import { fileUriOf } from '#core/shared/files/file-uri.ts';
 import { workspaceIdentifier } from '#core/shared/platform/workspace-identifier.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
 import {
@@ -27,8 +24,7 @@ import { CoreIdeActionTasks } from '../../../plugin-host/agents/ide-actions/core
 import { coreIdeActionContribution } from '../../../plugin-host/agents/ide-actions/subject.ts';
 import type { CoreIdeTaskPorts } from '../../../plugin-host/agents/window-agents.ts';
 import { AssistantProgress } from '../../../ui/assistants/assistant-progress.ts';
-import { inlineChatExtension, openInlineChat } from '../../../ui/assistants/inline-chat/inline-chat.ts';
-import { INLINE_CHAT_REPORT } from '../../../ui/assistants/inline-chat/inline-chat-report.ts';
+import { openInlineChat } from '../../../ui/assistants/inline-chat/inline-chat.ts';
 import { mayShareRuntimeContext } from '../../../ui/assistants/runtime-consent.ts';
 import { buildIdeTestingAssistant } from '../../../ui/assistants/test/testing-assistant.ts';
 import { TestingFoundation } from '../../../ui/assistants/test/testing-foundation.ts';
@@ -37,12 +33,13 @@ import { promptDialog } from '../../../ui/dialogs/prompt-dialog.ts';
 import type { CodeServices } from '../../../workbench/editor/code/code-services.ts';
 import { refreshCodeActionAvailability } from '../../../workbench/editor/language-services/code-action-lightbulb.ts';
 import type { ReviewOptions, ReviewOutcome } from '../../../workbench/editor/refactoring/contract.ts';
-import { IdeRefactoringReview } from '../../../workbench/editor/refactoring/plan/ide-refactoring-review.ts';
 import type { AssistantNeighbours } from '../compose-assistants.ts';
 import type { WorkbenchServices } from '../contract.ts';
 import { DebugAssistants } from './debug-assistants.ts';
 import type { DebugWorkbench } from './debug-workbench.ts';
+import { inlineChatOf } from './inline-chat.ts';
 import type { InsightsWorkbench } from './insights-workbench.ts';
+import { planRefactoring } from './refactoring.ts';
 import type { TestWorkbench } from './test-workbench.ts';
 
 /** What a program, a run or a profile has shown: it may hold what the person wants to keep. */
@@ -63,8 +60,8 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
   readonly #tasks: CoreIdeActionTasks;
   readonly #composition: IdeAssistantComposition;
   readonly #review = {
-    review: async (edit: unknown, options: ReviewOptions): Promise<ReviewOutcome> =>
-      (await this.#neighbours.edits.workspaceEdits.load()).review.review(edit, options),
+    review: (edit: unknown, options: ReviewOptions): Promise<ReviewOutcome> =>
+      this.#neighbours.edits.reviewEdit(edit, options),
   };
   readonly #progress: AssistantProgress;
   readonly #routes: ReturnType<typeof createIdeExternalAgentRoutes>;
@@ -197,41 +194,11 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
 
   /** Of one file's editor. */
   inlineChat(tabId: string, filePath: string) {
-    const { tabs, notify } = this.#services;
-    return inlineChatExtension({
-      supported: () => this.supported('inline-chat'),
-      capture: (view) => {
-        const tab = tabs.groups.findTab(tabId)?.tab;
-        const origin = tab?.filePath === filePath ? this.#composition.inlineChatOrigin(filePath) : null;
-        if (!origin) return null;
-        if (tab?.dirty) {
-          notify(t('ai.inline.saveFirst'), true);
-          return null;
-        }
-        const { from, to } = view.state.selection.main;
-        const data = {
-          selection: view.state.sliceDoc(from, to),
-          from,
-          to,
-          filePath,
-          expectedReport: {
-            schemaVersion: 1,
-            kind: INLINE_CHAT_REPORT,
-            revision: origin.revision,
-            explanation: 'string',
-            replacement: 'string',
-          },
-        };
-        const source = captureIdeRuntimeSource('diagnostics.file', origin, data);
-        return source && { origin, sources: [source], instruction: '' };
-      },
-      launch: (request) => this.launch('inline-chat', request),
-      verification: (taskId) => this.#tasks.verification(taskId),
-      preparedEdit: (taskId) => this.#tasks.preparedEdit(taskId),
-      review: (prepared, verification) => this.#composition.reviewPrepared(prepared, verification, 'code-action'),
-      fileUri: () => fileUriOf(filePath),
-      openTask: (taskId) => this.openTask(taskId),
-      notify,
+    return inlineChatOf(tabId, filePath, {
+      services: this.#services,
+      assistants: this,
+      composition: this.#composition,
+      tasks: this.#tasks,
     });
   }
 
@@ -248,40 +215,14 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
     const goal = capturing && (await promptDialog(() => t('ai.refactoring.goal'), { ok, multiline: true }));
     if (capturing && goal === null) return;
     const captured = await capturing;
-    if (captured && goal !== null) await this.#planRefactoring(filePath, goal, captured);
-    else this.#services.notify(t('ai.refactoring.unavailable'), true);
-  }
-
-  async #planRefactoring(
-    filePath: string,
-    goal: string,
-    captured: NonNullable<ReturnType<IdeAssistantComposition['capture']>>,
-    remaining?: unknown,
-  ): Promise<void> {
-    const { origin, target } = captured;
-    const source = captureIdeRuntimeSource('diagnostics.file', origin, { goal, target, remaining });
-    if (!source) throw new Error('ide_refactoring_invalid');
-    const { taskId, result } = await this.launch('refactoring', { origin, sources: [source], instruction: goal });
-    const report = await result;
-    const { plan, selectedSteps } = isRecord(report) ? report : {};
-    const selected = Array.isArray(selectedSteps) ? selectedSteps.map(String) : [];
-    const first = await this.#tasks.refactoringPlan(taskId, plan, selected);
-    const review = new IdeRefactoringReview({
-      review: this.#review,
-      resolvePath: (relative) => {
-        const resolved = this.#composition.resolvePath(origin.projectId, relative);
-        if (!resolved) throw new Error('ide_action_path_invalid');
-        return resolved.filePath;
-      },
-      compute: (changed, steps) => this.#tasks.refactoringPlan(taskId, changed, steps),
-      revision: () => first.plan.revision,
-      // The files are others now, so an agent looks at them anew.
-      recomputeRemaining: async (rest) => {
-        const next = this.#composition.capture(filePath);
-        if (next) await this.#planRefactoring(filePath, goal, next, rest);
-      },
-    });
-    await review.open(first);
+    if (captured && goal !== null) {
+      await planRefactoring(filePath, goal, captured, {
+        assistants: this,
+        composition: this.#composition,
+        tasks: this.#tasks,
+        review: this.#review,
+      });
+    } else this.#services.notify(t('ai.refactoring.unavailable'), true);
   }
 
   connectDebugging(workbench: DebugWorkbench): void {

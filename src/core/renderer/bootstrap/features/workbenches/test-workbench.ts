@@ -139,6 +139,7 @@ export class TestWorkbench {
       revealTerminal: () => workflow.reveal(),
       batch: () => workflow.batch(),
       stageFailures: (state) => handoff.stage(state),
+      hasAgent: () => this.#services.pluginHost()?.hasAgentFor('test-failures') ?? false,
       openTest: (node, { scope }) => {
         const place = node.location ?? { path: scope.path, line: null };
         runBackground('open test', () => (isFailure(node.status) ? this.#peekFailure(node, place) : this.#open(place)));

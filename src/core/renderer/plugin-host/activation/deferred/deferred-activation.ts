@@ -59,9 +59,14 @@ export class DeferredActivation {
     this.plan.waiting.add(pluginId);
   }
 
-  /** Drops what is held for the plugin, and lets it start with the next plan as it declares. */
-  abandon(pluginId: string): void {
+  /** It starts with the next plan as it declares. */
+  restNoMore(pluginId: string): void {
     this.#resting.delete(pluginId);
+  }
+
+  /** Drops what is held for the plugin as well. */
+  abandon(pluginId: string): void {
+    this.restNoMore(pluginId);
     this.#state.demanded.delete(pluginId);
     this.#events.settle(pluginId, 'unreached');
   }

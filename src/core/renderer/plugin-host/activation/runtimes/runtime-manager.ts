@@ -25,8 +25,12 @@ export interface PluginRuntimeManagerOptions extends PluginWorkerFactoryPorts {
   readonly failures: PluginFailures;
   /** Whether a start of the plugin that came too late may be tried again. */
   mayTryAgain(pluginId: string): boolean;
+  /** Somebody stops the plugin, whether it runs or not. */
+  stopped(pluginId: string): void;
   /** A generation has ended by itself. `needsListing`: only a new listing gives the plugin a principal again. */
   endedByItself(pluginId: string, needsListing: boolean): void;
+  /** The host has ended a generation, and a new listing says whether there is a next one. */
+  revoked(pluginId: string): void;
 }
 
 /** The owner of a window's plugin workers. */
@@ -65,9 +69,10 @@ export class PluginRuntimeManager {
         const { summary } = describePluginFailure(pluginErrorText(error));
         internals.notify(t('plugins.wasStopped', { id, error: summary }), true);
       },
-      ended({ id, entry }, byItself) {
+      ended({ id, entry }, cause) {
         const needsListing = !withdrawAdmission(entry);
-        if (byItself) options.endedByItself(id, needsListing);
+        if (cause === 'lost') options.endedByItself(id, needsListing);
+        else if (cause === 'revoked') options.revoked(id);
       },
     });
     const effects = {
@@ -156,6 +161,7 @@ export class PluginRuntimeManager {
   }
 
   deactivate(pluginId: string): Promise<void> {
+    this.#options.stopped(pluginId);
     return this.#workerLifecycle.deactivate(pluginId);
   }
 
@@ -166,7 +172,7 @@ export class PluginRuntimeManager {
   /** Ends the workers that are not through their start: one that hangs there would hold up the barrier that follows. */
   abortStarting(pluginId?: string): void {
     for (const worker of this.#workers.values()) {
-      if (!worker.readiness && (pluginId ?? worker.id) === worker.id) void this.#workerLifecycle.end(worker, false);
+      if (!worker.readiness && (pluginId ?? worker.id) === worker.id) void this.#workerLifecycle.end(worker, 'asked');
     }
   }
 
@@ -232,7 +238,7 @@ export class PluginRuntimeManager {
     } catch (error) {
       // One that was told to stop has not failed.
       const wasStopped = !lifecycle.current(worker, generation);
-      await lifecycle.end(worker, false);
+      await lifecycle.end(worker, 'asked');
       if (!wasStopped) throw error;
     } finally {
       worker.phase.turn = undefined;

@@ -1,3 +1,4 @@
+import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.ts';
 import { PluginFailureError } from '#core/shared/plugin-api/failures/policy.ts';
 import type { PluginContributionRegistry } from '../../contributions/registry.ts';
 import type { PluginWorkerParts, PluginWorkerRecord } from '../../feature.ts';
@@ -18,7 +19,15 @@ export interface PluginWorker extends PluginWorkerRecord {
   readonly parts: PluginWorkerParts[];
   /** Its one end, from the moment that begins. */
   ending?: Promise<void>;
+  /** Whoever asks it to stop has the last word, also while it ends by itself. */
+  endCause?: WorkerEnd;
 }
+
+/**
+ * "asked": the window stopped it. "revoked": the host did, since the package or its permissions have changed. "lost": it
+ * was active, and ended by itself.
+ */
+export type WorkerEnd = 'asked' | 'revoked' | 'lost';
 
 export interface PluginWorkerLifecyclePorts {
   readonly workers: Map<string, PluginWorker>;
@@ -27,8 +36,8 @@ export interface PluginWorkerLifecyclePorts {
   readonly reportFailure: PluginFailureReporter;
   /** An active worker has broken the protocol: it stays down until a reload. */
   failed(id: string, error: unknown): void;
-  /** A generation is gone. `byItself`: it was active, and nobody asked it to stop. */
-  ended(worker: PluginWorker, byItself: boolean): void;
+  /** A generation is gone. */
+  ended(worker: PluginWorker, cause: WorkerEnd): void;
 }
 
 /** The one way in which a plugin generation ends. No step that fails keeps a later one from running. */
@@ -51,7 +60,7 @@ export class PluginWorkerLifecycle {
   async deactivate(pluginId: string): Promise<void> {
     this.endReasons.delete(pluginId);
     const worker = this.#ports.workers.get(pluginId);
-    if (worker) await this.end(worker, false);
+    if (worker) await this.end(worker, 'asked');
   }
 
   async deactivateAll(order: readonly string[]): Promise<void> {
@@ -62,6 +71,10 @@ export class PluginWorkerLifecycle {
   terminated(worker: PluginWorker, error: Error | undefined): void {
     if (worker.ending || !worker.activated) return;
     this.endReasons.delete(worker.id);
+    if (error instanceof PluginFailureError && error.envelope.code === PLUGIN_CONTAINER_CODES.revoked) {
+      void this.end(worker, 'revoked');
+      return;
+    }
     if (error) {
       this.endReasons.set(worker.id, error.message);
       this.#ports.reportFailure(
@@ -73,16 +86,17 @@ export class PluginWorkerLifecycle {
       );
       if (error instanceof PluginFailureError && error.quarantine) this.#ports.failed(worker.id, error);
     }
-    void this.end(worker, true);
+    void this.end(worker, 'lost');
   }
 
-  end(worker: PluginWorker, byItself: boolean): Promise<void> {
+  end(worker: PluginWorker, cause: WorkerEnd): Promise<void> {
+    if (cause === 'asked' || !worker.ending) worker.endCause = cause;
     // In a later turn, so that whatever the steps set off finds the worker ending.
-    worker.ending ??= Promise.resolve().then(() => this.#end(worker, byItself));
+    worker.ending ??= Promise.resolve().then(() => this.#end(worker));
     return worker.ending;
   }
 
-  async #end(worker: PluginWorker, byItself: boolean): Promise<void> {
+  async #end(worker: PluginWorker): Promise<void> {
     const ports = this.#ports;
     const steps = [
       ...worker.parts.map((parts) => () => parts.stopping?.()),
@@ -102,6 +116,6 @@ export class PluginWorkerLifecycle {
       }
     }
     if (ports.workers.get(worker.id) === worker) ports.workers.delete(worker.id);
-    ports.ended(worker, byItself);
+    ports.ended(worker, worker.endCause ?? 'asked');
   }
 }

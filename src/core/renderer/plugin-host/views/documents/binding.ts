@@ -15,10 +15,12 @@ export function bindOwnDocument(store: PluginDocumentBufferStore, key: string): 
     ...shown(bound),
     language: bound.language,
     apply(edits, expectedRevision) {
-      const starts = lineStartsOf(shown(store.require(key)).text);
+      const own = store.require(key);
+      const starts = lineStartsOf(shown(own).text);
+      const hasReturns = /\r?\n/.exec(own.text)?.[0] === '\r\n';
       const ranged = edits.map(({ from, to, insert }) => ({
         range: { start: positionAt(starts, from), end: positionAt(starts, to) },
-        text: insert,
+        text: hasReturns ? insert.replaceAll('\n', '\r\n') : insert,
       }));
       return store.apply(key, expectedRevision, ranged);
     },

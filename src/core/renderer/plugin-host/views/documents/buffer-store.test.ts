@@ -106,6 +106,7 @@ test('an editor edits a text with other line ends at the places that it shows', 
   const { store, key } = storeWith('one\r\ntwo\r\n');
   const binding = bindOwnDocument(store, key)!;
   expect(binding.text).toBe('one\ntwo\n');
-  binding.apply([{ from: 7, to: 7, insert: '!' }], binding.revision);
-  expect(store.require(key).text).toBe('one\r\ntwo!\r\n');
+  binding.apply([{ from: 7, to: 7, insert: '!\n' }], binding.revision);
+  expect(store.require(key).text).toBe('one\r\ntwo!\r\n\r\n');
+  expect(binding.current()!.text).toBe('one\ntwo!\n\n');
 });

@@ -1,5 +1,4 @@
 import type { PluginViewOp } from '#contracts/plugin-api/views/operations/operations.ts';
-import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import { element } from '../../../ui/kit/element.ts';
 import type { PluginViewSurfacePorts } from '../surface/contract.ts';
@@ -14,7 +13,7 @@ export const PUBLICATION_END = Object.freeze({ op: 'publication-end' } as const)
 export type QueuedViewOp = PluginViewOp | typeof PUBLICATION_END;
 
 export function drawPluginViewMountFailure(root: HTMLElement, pluginName: string, reason: ViewMountFailure): void {
-  root.replaceChildren(createFailureBanner(pluginName, refusal(reason).message));
+  root.replaceChildren(createFailureBanner(pluginName, () => refusal(reason).message));
 }
 
 /** One view in its container: the surface, and the frame around it that shows its loading and its failure. */
@@ -78,7 +77,7 @@ export class MountedView {
   /** One bar stands for the first drawing, and for all the load sources that the plugin has drawn. */
   paintLoading(): void {
     if (this.isLive && (this.#stage.pending || this.surface.root.querySelector('.v-load-source'))) {
-      this.#loadingBar ??= this.#frame.appendChild(createLoadingBar(t('plugins.viewLoading')));
+      this.#loadingBar ??= this.#frame.appendChild(createLoadingBar());
     } else {
       this.#loadingBar?.remove();
       this.#loadingBar = undefined;

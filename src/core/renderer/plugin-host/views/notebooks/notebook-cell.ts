@@ -3,13 +3,23 @@ import { EditorView } from '@codemirror/view';
 import type { PluginNotebookCell } from '#contracts/plugin-api/views/notebook-model.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { kitButton } from '../../../ui/kit/kit-button.ts';
+import { kitButton, type KitButtonContent, setKitButtonContent } from '../../../ui/kit/kit-button.ts';
+import { liveLabel } from '../../../ui/kit/live-label.ts';
 import { loadEmbeddedLanguage, smallEditorExtensions } from '../surface/editor-extensions.ts';
 
 export interface NotebookCellPorts {
   edited(): void;
   addBelow(): void;
   remove(): void;
+}
+
+export function notebookButton(
+  content: Omit<KitButtonContent, 'label'>,
+  name: 'notebookAdd' | 'notebookShowText' | 'notebookAddBelow' | 'notebookRemove',
+  onClick: () => void,
+): HTMLButtonElement {
+  const button = kitButton({ ...content, label: '', onClick });
+  return liveLabel(button, () => setKitButtonContent(button, { ...content, label: t(`pluginTabs.${name}`) }));
 }
 
 /** One cell of a notebook. Until it comes near the screen it has no editor, so a long notebook opens at once. */
@@ -31,8 +41,8 @@ export class NotebookCellView {
       element(
         'div',
         { class: 'notebook-cell-actions' },
-        kitButton({ icon: 'add', label: t('pluginTabs.notebookAddBelow'), onClick: () => ports.addBelow() }),
-        kitButton({ icon: 'trash', label: t('pluginTabs.notebookRemove'), onClick: () => ports.remove() }),
+        notebookButton({ icon: 'add' }, 'notebookAddBelow', () => ports.addBelow()),
+        notebookButton({ icon: 'trash' }, 'notebookRemove', () => ports.remove()),
       ),
     );
   }
@@ -42,7 +52,7 @@ export class NotebookCellView {
   }
 
   number(position: number): void {
-    this.element.setAttribute('aria-label', t('pluginTabs.notebookCell', { number: position }));
+    liveLabel(this.element, (cell) => (cell.ariaLabel = t('pluginTabs.notebookCell', { number: position })));
   }
 
   /** Makes the editor, if there is none yet. */
@@ -53,7 +63,6 @@ export class NotebookCellView {
       extensions: [
         smallEditorExtensions(),
         EditorView.lineWrapping,
-        EditorView.contentAttributes.of({ 'aria-label': t('pluginTabs.notebookCellText') }),
         EditorView.updateListener.of(({ docChanged, state }) => {
           if (!docChanged) return;
           this.#cell = { ...this.#cell, source: state.doc.toString() };
@@ -62,6 +71,7 @@ export class NotebookCellView {
       ],
     });
     this.#editor = editor;
+    liveLabel(editor.contentDOM, (text) => (text.ariaLabel = t('pluginTabs.notebookCellText')));
     this.#body.replaceChildren(editor.dom);
     loadEmbeddedLanguage(this.#cell.language ?? 'plain').then(
       (language) =>

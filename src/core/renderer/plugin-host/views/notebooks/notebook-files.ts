@@ -86,7 +86,9 @@ export class NotebookFiles implements ViewHostFacet {
         replaced: (model) => view.show(model),
         written: (failure) =>
           view.notify(
-            failure === undefined ? undefined : t('pluginTabs.notebookNotWritten', { error: pluginErrorText(failure) }),
+            failure === undefined
+              ? undefined
+              : () => t('pluginTabs.notebookNotWritten', { error: pluginErrorText(failure) }),
           ),
       });
       ended.signal.addEventListener('abort', () => document.dispose());

@@ -1,8 +1,8 @@
 import type { PluginNotebookCell, PluginNotebookModel } from '#contracts/plugin-api/views/notebook-model.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { kitButton } from '../../../ui/kit/kit-button.ts';
-import { NotebookCellView } from './notebook-cell.ts';
+import { liveLabel } from '../../../ui/kit/live-label.ts';
+import { notebookButton, NotebookCellView } from './notebook-cell.ts';
 import './notebooks.css';
 
 export interface NotebookViewPorts {
@@ -14,12 +14,7 @@ export interface NotebookViewPorts {
 export class NotebookView {
   readonly #ports: NotebookViewPorts;
   readonly #notice = element('div', { class: 'v-banner notebook-notice', role: 'alert', hidden: true });
-  readonly #addFirst = kitButton({
-    icon: 'add',
-    showLabel: true,
-    label: t('pluginTabs.notebookAdd'),
-    onClick: () => this.#add(0),
-  });
+  readonly #addFirst = notebookButton({ icon: 'add', showLabel: true }, 'notebookAdd', () => this.#add(0));
   readonly #list = element('div', { class: 'notebook-cells', tabindex: -1 });
   readonly #near = new IntersectionObserver((seen) => this.#show(seen), { root: this.#list, rootMargin: '100% 0px' });
   readonly #removed: { readonly at: number; readonly cell: PluginNotebookCell }[] = [];
@@ -31,7 +26,7 @@ export class NotebookView {
       'div',
       { class: 'v-toolbar notebook-bar' },
       this.#addFirst,
-      kitButton({ label: t('pluginTabs.notebookShowText'), onClick: () => ports.showText() }),
+      notebookButton({}, 'notebookShowText', () => ports.showText()),
     );
     this.#list.addEventListener('keydown', (event) => this.#onKey(event));
     pane.append(element('div', { class: 'notebook' }, bar, this.#notice, this.#list));
@@ -41,16 +36,16 @@ export class NotebookView {
   show(model: PluginNotebookModel | null): void {
     this.#removed.length = 0;
     this.#addFirst.disabled = model === null;
-    this.notify(model ? undefined : t('pluginTabs.notebookUnreadable'));
+    this.notify(model ? undefined : () => t('pluginTabs.notebookUnreadable'));
     for (const cell of this.#cells) this.#dispose(cell);
     this.#cells = (model?.cells ?? []).map((cell) => this.#make(cell));
     this.#list.replaceChildren(...this.#cells.map((cell) => cell.element));
     this.#number();
   }
 
-  notify(message: string | undefined): void {
+  notify(message: (() => string) | undefined): void {
     this.#notice.hidden = message === undefined;
-    this.#notice.textContent = message ?? '';
+    liveLabel(this.#notice, (notice) => (notice.textContent = message?.() ?? ''));
   }
 
   dispose(): void {

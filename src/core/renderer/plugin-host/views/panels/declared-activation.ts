@@ -1,7 +1,8 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { UnboundPanel } from '../../../ui/docks/contract.ts';
-import { kitButton } from '../../../ui/kit/kit-button.ts';
+import { kitButton, setKitButtonContent } from '../../../ui/kit/kit-button.ts';
 import { createFailureBanner, createLoadingBar } from '../view-states.ts';
+import { liveLabel } from '../../../ui/kit/live-label.ts';
 
 export interface ViewActivationOutcome {
   /** The plugins' lifecycle in which the activation began is still the live one. */
@@ -39,7 +40,7 @@ export class DeclaredPanelActivations {
     const token = {};
     this.#latest.set(body, token);
     const isCurrent = (): boolean => panel.isWaiting() && this.#latest.get(body) === token;
-    const bar = createLoadingBar(t('plugins.viewLoading'));
+    const bar = createLoadingBar();
     body.replaceChildren(bar);
     const outcome = await Promise.try(request).catch(() => ({ current: isCurrent, failed: true }));
     if (!isCurrent() || outcome?.current() === false) return;
@@ -55,8 +56,9 @@ export class DeclaredPanelActivations {
         return this.#hooks.onDeclaredViewShown(pluginId, panel.viewId, false);
       });
     };
-    const banner = createFailureBanner(panel.pluginName, reason ?? t('plugins.viewNotRunning'));
-    banner.append(kitButton({ label: t('plugins.viewRetry'), onClick: retry }));
+    const banner = createFailureBanner(panel.pluginName, () => reason ?? t('plugins.viewNotRunning'));
+    const button = kitButton({ label: '', onClick: retry });
+    banner.append(liveLabel(button, () => setKitButtonContent(button, { label: t('plugins.viewRetry') })));
     body.replaceChildren(banner);
   }
 }

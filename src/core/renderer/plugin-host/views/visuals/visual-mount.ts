@@ -4,6 +4,7 @@ import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import type { VisualBounds, VisualOpenAnswer, VisualProps, VisualSessionEvent, VisualSessionPort } from './contract.ts';
 import { followVisualVisibility, registerVisualSession, type VisualSessionHandle } from './document-followers.ts';
 import { measureVisualBackdrop, measureVisualBounds, visualElementVisible } from './geometry.ts';
+import { liveLabel } from '../../../ui/kit/live-label.ts';
 
 const CEILINGS = new Set(['visual_session_instance_limit', 'visual_session_window_limit', 'visual_session_app_limit']);
 
@@ -240,7 +241,9 @@ export class VisualMount {
     this.#endLoading();
     this.#endPresentation();
     this.#element.role = 'alert';
-    this.#failureText = this.#element.appendChild(new Text(t('plugins.visualUnavailable', { code })));
+    const text = new Text();
+    this.#failureText = this.#element.appendChild(text);
+    liveLabel(text, () => (text.data = t('plugins.visualUnavailable', { code })));
     this.#ports.report?.(this.nodeId, code, detail);
   }
 

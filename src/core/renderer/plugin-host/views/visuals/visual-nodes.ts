@@ -1,4 +1,3 @@
-import { t } from '#contracts/shared/i18n/translation.ts';
 import type { ViewHostFacet } from '../host/contract.ts';
 import type { SurfaceWidget, ViewSurface } from '../surface/contract.ts';
 import { hasFloatingSurface } from '../surface/floating-surfaces.ts';
@@ -22,7 +21,7 @@ function createVisualNodes(surface: ViewSurface, host: VisualSessionPort): Surfa
     holdStage: () => viewStageOf(root)?.hold(),
     holdLoading(element) {
       // While the view is staged, its own bar stands for the visual too.
-      const bar = viewStageOf(root) ? undefined : element.appendChild(createLoadingBar(t('plugins.viewLoading')));
+      const bar = viewStageOf(root) ? undefined : element.appendChild(createLoadingBar());
       return () => bar?.remove();
     },
     appliedSlots: (nodeId) => surface.listenerOptions(nodeId, 'visual')?.actionSlots,

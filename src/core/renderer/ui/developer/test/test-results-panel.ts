@@ -23,6 +23,8 @@ export interface TestResultsPorts {
   /** The files that the shown run is one of. */
   readonly batch?: () => TestBatch | undefined;
   readonly stageFailures?: (state: TestControllerSnapshot) => Promise<TestHandoffOutcome>;
+  /** Whether anybody would take the failures. */
+  readonly hasAgent?: () => boolean;
   readonly openTest?: (node: TestResultNode, result: TestRunResult) => void;
 }
 
@@ -92,16 +94,18 @@ export class TestResultsPanel implements WorkbenchView {
   refresh(): void {
     const state = this.#state;
     const earlier = this.#renderHistory();
-    const result = earlier ?? state?.result ?? null;
+    // Whoever mends the test still needs to read what was wrong with it.
+    const outdated = earlier || !state || state.result || isUnderWay(state) ? undefined : this.#lastOf(state);
+    const result = earlier ?? state?.result ?? outdated ?? null;
     const focused = [...this.#actionsEl.children].indexOf(document.activeElement as Element);
     this.#actionsEl.replaceChildren();
     this.#statesEl.replaceChildren();
-    this.#renderSummary(result);
+    this.#renderSummary(result, outdated !== undefined);
     const batch = this.#ports.batch?.();
     if (batch && batch.size > 1 && !earlier) this.#renderBatch(batch);
     if (state && state.generation > 0 && state.status !== 'idle') this.#renderWorkflowActions(state);
     if (state && !earlier) {
-      this.#renderHandoffAction(state, result);
+      this.#renderHandoffAction(state, state.result);
       for (const text of failureTexts(state)) this.#addState(text);
     }
     if (result) this.#renderNotices(result);
@@ -126,7 +130,12 @@ export class TestResultsPanel implements WorkbenchView {
     return chosen;
   }
 
-  #renderSummary(result: TestRunResult | null): void {
+  /** What a run came to whose file was edited since. */
+  #lastOf({ generation }: TestControllerSnapshot): TestRunResult | undefined {
+    return this.#getHistory().findLast(({ ref }) => ref.generation === generation);
+  }
+
+  #renderSummary(result: TestRunResult | null, isOutdated: boolean): void {
     const { status = 'idle', scope, failureCode } = this.#state ?? {};
     const isRunning = isUnderWay({ status });
     const show = (state: string, label: string, ...texts: (string | false | null | undefined)[]): void => {
@@ -138,7 +147,14 @@ export class TestResultsPanel implements WorkbenchView {
     if (result) {
       const counts = result.note ?? t('tests.counts', result.counts);
       const state = result.note === undefined ? stateOfResult(result) : 'not-run';
-      show(state, verdictOf(result), counts, durationText(result.durationMs), result.scope.path);
+      show(
+        state,
+        verdictOf(result),
+        counts,
+        durationText(result.durationMs),
+        result.scope.path,
+        isOutdated && t('tests.resultOutdated'),
+      );
     } else if (status === 'idle') {
       show('not-run', '', t('tests.noResults'));
     } else {
@@ -174,7 +190,8 @@ export class TestResultsPanel implements WorkbenchView {
 
   #renderHandoffAction(state: TestControllerSnapshot, result: TestRunResult | null): void {
     const isPending = this.#handoffPending;
-    if (this.#ports.stageFailures && result && result.counts.failed + result.counts.errored > 0) {
+    const { stageFailures, hasAgent } = this.#ports;
+    if (stageFailures && hasAgent?.() !== false && result && result.counts.failed + result.counts.errored > 0) {
       const label = t(isPending ? 'tests.stagingFailures' : 'tests.sendFailuresToAgent');
       this.#addAction(label, 'sparkle', () => this.#stageFailures(state), isPending);
     }

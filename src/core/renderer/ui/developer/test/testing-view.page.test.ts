@@ -106,7 +106,8 @@ test('a click is not lost while tests are found, and the rows that stay are the 
 test('the panel shows a failure behind thousands of passed tests, and hands it on once', async () => {
   const staged = Promise.withResolvers<{ ok: true; staged: number }>();
   const stageFailures = vi.fn(() => staged.promise);
-  const panel = new TestResultsPanel({ stageFailures });
+  const hasAgent = vi.fn(() => true);
+  const panel = new TestResultsPanel({ stageFailures, hasAgent });
   const texts = show(panel);
   const state = { ...STATE, result: runResult('a', MANY) } as TestControllerSnapshot;
   const button = () => panel.el.querySelector<HTMLButtonElement>('.test-results-actions button')!;
@@ -119,6 +120,22 @@ test('the panel shows a failure behind thousands of passed tests, and hands it o
   panel.setState({ ...state });
   staged.resolve({ ok: true, staged: 1 });
   await expect.poll(() => button().disabled).toBe(false);
+  hasAgent.mockReturnValue(false);
+  panel.refresh();
+  expect(button()).toBeNull();
+});
+
+test('a failure can be read while its file is edited, and is no longer handed on', () => {
+  const panel = new TestResultsPanel({ stageFailures: vi.fn() });
+  const texts = show(panel);
+  const result = runResult('a', [testNode('t', 'failed')]);
+  panel.connectHistory(() => [result]);
+  panel.setState({ ...STATE, result: null } as TestControllerSnapshot);
+  expect(texts('.test-result-name')).toEqual(['t']);
+  expect(texts('.test-results-summary')).toEqual([expect.stringContaining('edited since this run')]);
+  expect(texts('.test-results-actions button')).toEqual([]);
+  panel.setState({ ...STATE, generation: 2, status: 'running', result: null } as TestControllerSnapshot);
+  expect(texts('.test-result-name')).toEqual([]);
 });
 
 test('a run without a terminal says so, once', () => {

@@ -1,3 +1,4 @@
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
 import { COMMAND_CATEGORY_KEYS, COMMAND_LABEL_KEYS, type MenuAction } from '#core/shared/settings/commands.ts';
@@ -11,8 +12,8 @@ export interface KeybindingRowOptions {
   readonly isMac: boolean;
   /** Whether the person chose these keys, or chose none. */
   readonly isChanged: boolean;
-  /** Other commands with the same keys. */
-  readonly conflicts: readonly MenuAction[];
+  /** What else has the same keys. */
+  readonly conflicts: readonly MessageKey[];
   readonly record: (button: HTMLButtonElement) => void;
   readonly clear: () => void;
   readonly reset: () => void;
@@ -34,7 +35,7 @@ export function keybindingRow(options: KeybindingRowOptions): HTMLElement {
     },
     keys,
   );
-  const others = conflicts.map((each) => t(COMMAND_LABEL_KEYS[each])).join(', ');
+  const others = conflicts.map((each) => t(each)).join(', ');
   return element(
     'div',
     { class: 'settings-row settings-key-row', 'data-command': action },

@@ -1,6 +1,8 @@
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { canonicalAccelerator, type Platform } from '#contracts/shared/settings/accelerators.ts';
 import {
+  COMMAND_LABEL_KEYS,
   CONFIGURABLE_COMMANDS,
   DEFAULT_KEYBINDINGS,
   menuActionCommandId,
@@ -11,6 +13,7 @@ import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import type { SettingsForm, SettingsSection } from '../contract.ts';
+import { EDITOR_KEYS } from './editor-keys.ts';
 import { recordKeys } from './key-recorder.ts';
 import { keybindingRow } from './keybinding-row.ts';
 import { type ImportKeybindings, KeymapImportControls } from './keymap-import.ts';
@@ -62,8 +65,13 @@ export class SettingsKeybindingsEditor implements SettingsSection {
     const byKeys = Map.groupBy(commands, keysOf);
     const rows = commands.map((action) => {
       const keys = keysOf(action);
-      const conflicts = keys ? (byKeys.get(keys) ?? []).filter((other) => other !== action) : [];
-      return this.#row(form, action, conflicts);
+      const commandsToo = (byKeys.get(keys) ?? []).filter((other) => other !== action);
+      const ofEditor = EDITOR_KEYS.filter(([accelerator]) => this.#canonical(accelerator) === keys);
+      const conflicts = [
+        ...commandsToo.map((other) => COMMAND_LABEL_KEYS[other]),
+        ...ofEditor.map(([, label]) => label),
+      ];
+      return this.#row(form, action, keys ? conflicts : []);
     });
     parent.append(
       element('p', { class: 'settings-hint' }, t('settings.keysHint')),
@@ -90,7 +98,7 @@ export class SettingsKeybindingsEditor implements SettingsSection {
     return this.#canonical(accelerator) === this.#canonical(DEFAULT_KEYBINDINGS[action]);
   }
 
-  #row(form: SettingsForm, action: MenuAction, conflicts: readonly MenuAction[]): HTMLElement {
+  #row(form: SettingsForm, action: MenuAction, conflicts: readonly MessageKey[]): HTMLElement {
     const accelerator = keybindingFor(form.current(), action);
     const isMac = this.#ports.platform === 'darwin';
     return keybindingRow({

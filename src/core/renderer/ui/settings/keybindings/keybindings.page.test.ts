@@ -35,6 +35,14 @@ function showKeys(options: TestPaneOptions = {}) {
   return { ...shown, keys };
 }
 
+test.each([
+  ['Control+D', 'Also: Select next occurrence'],
+  ['Alt+Up', 'Also: Move line up'],
+])('keys that the editor uses, such as %s, are not taken without a word', (keys, warning) => {
+  const { find } = showKeys({ settings: { keybindings: { save: keys } } });
+  expect(find('[data-command="save"] .settings-key-conflict').textContent).toBe(warning);
+});
+
 test('a click records new keys, tells who has them too, and both can be reset', async () => {
   const { find, keys, patches } = showKeys({ settings: { keybindings: { save: 'F7', 'other.command': 'F8' } } });
   expect(keys('save').textContent).toBe('F7');

@@ -183,7 +183,8 @@ export interface RequestOptions {
 export type RequestOutcome =
   | { readonly status: 'answered'; readonly value: unknown }
   | { readonly status: 'cancelled' }
-  | { readonly status: 'unsupported' | 'failed'; readonly error: string };
+  /** `isRefused`: a server answered that it will not. */
+  | { readonly status: 'unsupported' | 'failed'; readonly error: string; readonly isRefused?: boolean };
 
 /** How features ask the language servers. */
 export interface LanguageRequester {

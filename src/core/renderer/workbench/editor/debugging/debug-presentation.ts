@@ -9,6 +9,10 @@ import { keepLineBlockFitted } from '../../../ui/kit/line-block.ts';
 import { lineMoves } from '../base/text/moved-lines.ts';
 
 const IDENTIFIER_NODE = /VariableName|VariableDefinition|Identifier|^Name$|^ident$/i;
+const FUNCTION_NODE =
+  /^(?:Function(?:Declaration|Expression|Definition|Item|Decl|Literal)|ArrowFunction|Method(?:Declaration|Decl|Definition)|ConstructorDeclaration|LambdaExpression|ClosureExpression)$/;
+
+type Tree = ReturnType<typeof syntaxTree>;
 
 const setDebugPresentation = StateEffect.define<DebugPresentation | null>();
 
@@ -20,16 +24,20 @@ const presentation = StateField.define<DebugPresentation | null>({
   },
 });
 
-/** Where the text that threw is now; 0 for nowhere. */
-const exceptionLine = StateField.define<number>({
-  create: () => 0,
-  update(line, transaction) {
-    const pushed = transaction.effects.findLast((each) => each.is(setDebugPresentation));
-    if (pushed) return pushed.value?.exception?.line ?? 0;
-    const lineNow = line > 0 ? lineMoves(transaction) : null;
-    return lineNow ? (lineNow(line) ?? 0) : line;
-  },
-});
+/** Where the text of a line is now; 0 for nowhere. */
+const followedLine = (lineOf: (shown: DebugPresentation) => number | undefined): StateField<number> =>
+  StateField.define<number>({
+    create: () => 0,
+    update(line, transaction) {
+      const pushed = transaction.effects.findLast((each) => each.is(setDebugPresentation));
+      if (pushed) return (pushed.value && lineOf(pushed.value)) ?? 0;
+      const lineNow = line > 0 ? lineMoves(transaction) : null;
+      return lineNow ? (lineNow(line) ?? 0) : line;
+    },
+  });
+
+const exceptionLine = followedLine(({ exception }) => exception?.line);
+const stoppedLine = followedLine(({ line }) => line);
 
 function isSameJson(left: unknown, right: unknown): boolean {
   return left === right || JSON.stringify(left) === JSON.stringify(right);
@@ -106,18 +114,32 @@ class ExceptionWidget extends WidgetType {
   }
 }
 
+/** The innermost function around the line at which the program stands, or all the text: elsewhere a name means another. */
+function stoppedFunction(state: EditorState): { readonly from: number; readonly to: number } {
+  const line = state.field(stoppedLine);
+  if (line < 1 || line > state.doc.lines) return { from: 0, to: state.doc.length };
+  const { from, text } = state.doc.line(line);
+  let node: ReturnType<Tree['resolveInner']> | null = syntaxTree(state).resolveInner(from + text.search(/\S|$/), 1);
+  while (node && !FUNCTION_NODE.test(node.name)) node = node.parent;
+  return node ?? { from: 0, to: state.doc.length };
+}
+
 function valueDecorations({ state, visibleRanges }: EditorView): DecorationSet {
   const values = new Map(state.field(presentation)?.values.map((value) => [value.name, value]));
   if (values.size === 0) return Decoration.none;
   const byLineEnd = new Map<number, Set<InlineValue>>();
+  const stopped = stoppedFunction(state);
   for (const range of visibleRanges) {
     syntaxTree(state).iterate({
-      ...range,
+      from: Math.max(range.from, stopped.from),
+      to: Math.min(range.to, stopped.to),
       enter({ name, from, to }) {
+        if (FUNCTION_NODE.test(name) && (from > stopped.from || to < stopped.to)) return false;
         const value = IDENTIFIER_NODE.test(name) ? values.get(state.sliceDoc(from, to)) : undefined;
-        if (!value) return;
+        if (!value) return undefined;
         const end = state.doc.lineAt(from).to;
         byLineEnd.set(end, (byLineEnd.get(end) ?? new Set<InlineValue>()).add(value));
+        return undefined;
       },
     });
   }
@@ -153,6 +175,7 @@ const inlineValues = ViewPlugin.fromClass(
 const extension = [
   presentation,
   exceptionLine,
+  stoppedLine,
   inlineValues,
   EditorView.decorations.compute([presentation, 'doc'], exceptionDecorations),
 ];

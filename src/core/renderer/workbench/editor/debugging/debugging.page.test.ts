@@ -1,10 +1,11 @@
-import { EditorState } from '@codemirror/state';
+import { EditorState, Text } from '@codemirror/state';
 import { expect, test, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { BreakpointStore } from '../../../model/developer/debug/breakpoints/breakpoint-store.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
 import { openTestEditor } from '../testing.ts';
 import { breakpointGutterFor, pushBreakpoints } from './breakpoint-gutter.ts';
+import { ClosedFileBreakpoints } from './closed-file-breakpoints.ts';
 import { expressionAt } from './debug-hover.ts';
 import { debugPresentationExtension, pushDebugPresentation } from './debug-presentation.ts';
 
@@ -49,6 +50,38 @@ test('a breakpoint goes along with its line, but not with a draft, whose breakpo
   expect(store.for('/a.js')).toEqual([{ line: 2, enabled: true }]);
 });
 
+test('breakpoints of a file that no editor shows go along with its lines on disk', async () => {
+  const store = new BreakpointStore(String);
+  let [content, isOpen]: [string | null, boolean] = ['a\nb\nc', false];
+  const readText = vi.fn(() => Promise.resolve(content));
+  const files = new ClosedFileBreakpoints({
+    store,
+    comparablePath: String,
+    isOpen: () => isOpen,
+    readText,
+    rest: () => Promise.resolve(),
+  });
+  const change = async (text: string | null) => {
+    content = text;
+    const reads = readText.mock.calls.length;
+    files.look('/a.js');
+    await expect.poll(() => readText.mock.calls.length).toBe(reads + 1);
+    await Promise.resolve();
+    return store.for('/a.js').map(({ line }) => line);
+  };
+  store.toggle('/a.js', 2);
+  store.toggle('/a.js', 3);
+  expect(await change('a\nb\nc')).toEqual([2, 3]);
+  expect(await change('new\na\nb\nc')).toEqual([3, 4]);
+  expect(await change(null)).toEqual([3, 4]);
+  expect(await change('b\nc')).toEqual([1, 2]);
+  expect(store.requestFor('/a.js')).toEqual([{ line: 1 }, { line: 2 }]);
+  // It changes once more, and is opened before anybody has looked.
+  isOpen = true;
+  files.opened('/a.js', Text.of(['c']));
+  expect(store.for('/a.js')).toEqual([{ line: 1, enabled: true }]);
+});
+
 test('the line at which the program stands and its exception go along with their text', () => {
   const store = new BreakpointStore(String);
   const gutter = breakpointGutterFor({ store, filePath: () => '/a.js', showContextMenu: vi.fn() });
@@ -67,6 +100,19 @@ test('the line at which the program stands and its exception go along with their
   // The next stop is told anew.
   pushBreakpoints(view, store.for('/a.js'), 1);
   expect(shown()[0]).toBe('new');
+});
+
+test.each([
+  [2, ['n = 1', 'n = 1']],
+  [6, ['n = 1']],
+  [8, ['n = 1']],
+])('while the program stands in line %i, values stand in that function alone', async (line, shown) => {
+  const doc = 'function a(n) {\n  return n;\n}\nfunction b() {\n  const n = 2;\n  [3].map((n) => n);\n}\nlet n = 0;\n';
+  const { view } = openTestEditor({ doc, fileName: 'a.js', languageExtensions: [debugPresentationExtension()] });
+  pushDebugPresentation(view, { line, values: [{ name: 'n', value: '1', changed: false }], exception: undefined });
+  await expect
+    .poll(() => Array.from(view.dom.querySelectorAll('.cm-debug-values'), ({ textContent }) => textContent))
+    .toEqual(shown);
 });
 
 test('values stand once behind the lines that name them, also when the grammar comes late', async () => {

@@ -13,8 +13,7 @@ function openPane(options: Partial<DiffPaneOptions>, compute: ComputeDiff = comp
     {
       leftText: '',
       rightText: '',
-      leftTitle: 'Saved',
-      rightTitle: 'Now',
+      titles: ['Saved', 'Now'],
       fontFamily: 'monospace',
       fontSize: 13,
       ...options,

@@ -18,8 +18,8 @@ export interface DiffLayout {
 export interface DiffPaneOptions extends DiffLayout {
   readonly leftText: string;
   readonly rightText: string;
-  readonly leftTitle: string;
-  readonly rightTitle: string;
+  /** Of the left text and of the right one. */
+  readonly titles: readonly [string, string];
   readonly fontFamily: string;
   readonly fontSize: number;
   /** Changes between two columns and one, through `applyLayout`. Without it the header offers no such button. */
@@ -41,6 +41,7 @@ export class DiffPane {
   readonly #compute: ComputeDiff;
   readonly #rows: RowWindow;
   readonly #summary = element('span', { class: 'diff-summary' });
+  readonly #titles = [element('span', { class: 'diff-title' }), element('span', { class: 'diff-title' })] as const;
   readonly #previous = this.#button('↑', () => this.stepBlock(-1));
   readonly #next = this.#button('↓', () => this.stepBlock(1));
   readonly #retry = this.#button('', () => this.#compare());
@@ -78,16 +79,18 @@ export class DiffPane {
       'div',
       { class: 'pane diff-pane' },
       element('div', { class: 'diff-header' }, this.#summary, this.#previous, this.#next, this.#retry, this.#layout),
-      element(
-        'div',
-        { class: 'diff-titles' },
-        element('span', { class: 'diff-title', title: options.leftTitle }, options.leftTitle),
-        element('span', { class: 'diff-title', title: options.rightTitle }, options.rightTitle),
-      ),
+      element('div', { class: 'diff-titles' }, ...this.#titles),
       this.#rows.scroller,
     );
     this.el.classList.toggle('diff-inline', this.#inline);
+    this.setTitles(options.titles);
     this.update(options.leftText, options.rightText);
+  }
+
+  setTitles(titles: readonly [string, string]): void {
+    for (const [side, title] of titles.entries()) {
+      if (this.#titles[side]!.textContent !== title) Object.assign(this.#titles[side]!, { textContent: title, title });
+    }
   }
 
   /** Compares new texts; the same ones are only painted again, unless their comparison failed. */

@@ -41,7 +41,8 @@ function renderSide({ kind, lines, text, changed }: Side): HTMLElement {
   );
 }
 
-function markParts(text: string, parts: TextParts): ElementChild[] {
+/** A line with what differs in it marked. */
+export function markParts(text: string, parts: TextParts): ElementChild[] {
   let at = 0;
   const pieces = parts.flatMap(([start, end]): ElementChild[] => {
     const before = text.slice(at, start);

@@ -113,7 +113,9 @@ export class LanguageRequests implements LanguageRequester {
     // What a server of before a restart lacked says nothing of the present one.
     if (isLspCancellation(answer) || generation !== this.#sync.availabilityGeneration) return CANCELLED;
     if (answer.code !== LSP_METHOD_NOT_FOUND) {
-      return { status: 'failed', error: serverReason(params.method, answer.error) };
+      // The protocol's own codes are numbers.
+      const isRefused = typeof answer.code === 'number';
+      return { status: 'failed', error: serverReason(params.method, answer.error), isRefused };
     }
     this.#unsupported.add(key);
     return { status: 'unsupported', error: answer.error };

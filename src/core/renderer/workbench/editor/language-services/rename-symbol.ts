@@ -32,6 +32,8 @@ export class SymbolRename {
     const request = { method: 'textDocument/prepareRename', position } as const;
     const prepared = await this.#requests.outcome(document, request, isWanted);
     if (prepared.status === 'cancelled' || !isWanted()) return;
+    // Some servers fail where there is no name, others answer nothing.
+    if (prepared.status === 'failed' && prepared.isRefused) return notify(t('language.renameUnavailable'));
     if (prepared.status === 'failed') return notify(t('navigation.failed', { error: prepared.error }), true);
 
     const word = state.wordAt(from);

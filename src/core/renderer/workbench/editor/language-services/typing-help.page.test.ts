@@ -79,8 +79,10 @@ test('nothing is renamed where the server declines, or when any text changed whi
 
   const method = 'textDocument/prepareRename';
   const error = `${method}: Request ${method} failed with message: You can’t rename this.`;
-  const refused = await renaming({ ok: false, error });
-  await expect.poll(() => refused.notices).toEqual(['The language server could not answer: You can’t rename this.']);
+  const refused = await renaming({ ok: false, error, code: -32603 });
+  await expect.poll(() => refused.notices).toEqual(['There is nothing to rename here']);
+  const failed = await renaming({ ok: false, error: 'The server is gone' });
+  await expect.poll(() => failed.notices).toEqual(['The language server could not answer: The server is gone']);
 
   const { host, other, notices, reviews } = await renaming(answered({ defaultBehavior: true }));
   host.answers['textDocument/rename'] = () => (type(other, ';'), answered({ changes: { [FILE]: [] } }));

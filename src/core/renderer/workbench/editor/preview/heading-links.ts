@@ -1,4 +1,4 @@
-const HEADINGS = 'h1, h2, h3, h4, h5, h6';
+export const HEADINGS = 'h1, h2, h3, h4, h5, h6';
 
 /** The heading that a link within a document means: its words in lower case, joined by hyphens. */
 export function findLinkedHeading(root: ParentNode, fragment: string): Element | undefined {

@@ -15,12 +15,12 @@ const pool = new MarkdownRenderPool(
 );
 
 function openPane(options: Partial<PreviewPaneOptions> = {}) {
-  const scrollSource = vi.fn<(ratio: number) => void>();
+  const source = { lines: 1, topLine: 0, showLine: vi.fn<(line: number) => void>() };
   const pane = new MarkdownPreviewPane({
     filePath: '/project/a.md',
     scrollSync: true,
     render: (source, signal) => renderMarkdownDocument(source, signal, false, pool),
-    scrollSource,
+    sourceView: () => source,
     ...options,
   });
   pane.element.style.cssText = 'position: fixed; inset: 0 auto auto 0; width: 600px; height: 300px';
@@ -28,7 +28,7 @@ function openPane(options: Partial<PreviewPaneOptions> = {}) {
   onTestFinished(() => pane.dispose());
   return {
     pane,
-    scrollSource,
+    source,
     text: () => pane.element.querySelector('article')!.textContent.trim(),
     notice: () => pane.element.querySelector('.preview-notice:not([hidden]) span')?.textContent,
   };
@@ -108,28 +108,35 @@ it('keeps the last good state beside a notice when a document hangs, and goes on
 });
 
 it('scrolls with its source, and leads while a person scrolls it', async () => {
-  const { pane, scrollSource } = openPane();
+  const { pane, source } = openPane();
   const { element } = pane;
   const range = () => element.scrollHeight - element.clientHeight;
-  pane.syncScroll(0.5);
-  pane.update(paragraphs(60));
+  // The last third of the lines makes nearly all of the preview.
+  const section = (index: number) => `## Part ${index}\n\n${'text '.repeat(index < 80 ? 1 : 600)}\n\n`;
+  const text = Array.from({ length: 120 }, (_, index) => section(index)).join('');
+  const heading = () => [...element.querySelectorAll('h2')].find(({ textContent }) => textContent === 'Part 100')!;
+  Object.assign(source, { lines: 481, topLine: 400 });
+  pane.update(text);
   await pane.whenReady();
-  expect(element.scrollTop / range()).toBeCloseTo(0.5, 1);
+  await vi.waitFor(() => expect(Math.abs(heading().getBoundingClientRect().top)).toBeLessThan(30));
 
   element.dispatchEvent(new WheelEvent('wheel', { clientX: 10, clientY: 10, bubbles: true }));
+  element.scrollTop += heading().getBoundingClientRect().top + 1;
+  await vi.waitFor(() => expect(Math.abs(source.showLine.mock.lastCall![0] - 400)).toBeLessThan(8));
   element.scrollTop = range();
-  await vi.waitFor(() => expect(scrollSource).toHaveBeenLastCalledWith(1));
+  await vi.waitFor(() => expect(source.showLine).toHaveBeenLastCalledWith(481));
+  source.topLine = 0;
   pane.syncScroll(0);
   expect(element.scrollTop).toBeGreaterThan(0);
 
   document.body.dispatchEvent(new WheelEvent('wheel', { clientX: 900, clientY: 10, bubbles: true }));
-  scrollSource.mockClear();
+  source.showLine.mockClear();
   pane.syncScroll(0);
   expect(element.scrollTop).toBe(0);
   pane.scrollSync = false;
   pane.syncScroll(1);
   expect(element.scrollTop).toBe(0);
-  expect(scrollSource).not.toHaveBeenCalled();
+  expect(source.showLine).not.toHaveBeenCalled();
 });
 
 it('follows links to headings, also to the second of a name', async () => {

@@ -4,14 +4,14 @@ import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { ComputeTimeoutError } from './render/compute-pool.ts';
 import { DrawnDocument } from './drawn-document.ts';
-import { findLinkedHeading } from './heading-links.ts';
+import { findLinkedHeading, HEADINGS } from './heading-links.ts';
 import { DRAWN_MARKUP_BYTES, FIRST_SHOWN_UNITS, RENDERS_PER_PREVIEW, WHOLE_AT_ONCE_UNITS } from './limits.ts';
 import { hydratePreview, renderPluginDocument } from './plugin-documents.ts';
 import type { MarkdownSource } from './render/render-request.ts';
 import type { RenderedDocument } from './rendered-document.ts';
 import { localImageCandidate } from './rules/document-paths.ts';
 import { drawLocalImage, loadMarkdownLocalImages, type LocalImageOptions } from './rules/local-images.ts';
-import { ScrollLink } from './scroll-link.ts';
+import { ScrollLink, type SourceView } from './scroll-link.ts';
 import { ScrollingBlocks } from './scrolling-blocks.ts';
 import { WholePages } from './render/whole-pages.ts';
 import './preview.css';
@@ -22,8 +22,8 @@ export interface PreviewPaneOptions {
   readonly scrollSync: boolean;
   /** `renderMarkdownDocument`. */
   readonly render: (source: MarkdownSource, signal: AbortSignal, isDraft?: boolean) => Promise<RenderedDocument>;
-  /** Scrolls the source; from 0 to 1, as in `syncScroll`. */
-  readonly scrollSource: (ratio: number) => void;
+  /** The editor of the text; undefined without one. */
+  readonly sourceView: () => SourceView | undefined;
   /** The element to draw in, for a tab that is there already. */
   readonly root?: HTMLElement;
 }
@@ -52,7 +52,11 @@ export class MarkdownPreviewPane {
     keep: (release, image) => image.addEventListener('load', release, { once: true }),
     drawn: this.#images,
   };
+  /** Of the shown text, with the headings that are drawn; they are looked for anew after each drawing. */
+  #headingLines: ArrayLike<number> = [];
+  #headings: NodeListOf<Element> | undefined;
   readonly #drawn = new DrawnDocument(this.#content, (blocks) => {
+    this.#headings = undefined;
     hydratePreview(blocks);
     this.#showImages(blocks);
     this.#scrolling.watch(blocks);
@@ -78,7 +82,16 @@ export class MarkdownPreviewPane {
     this.element.append(this.#noticeBar, ruleNotices, this.#content);
     this.#wholePages = new WholePages(this.#content, ruleNotices, options.filePath ?? '');
     const { signal } = this.#lifetime;
-    this.#scrollLink = new ScrollLink(this.element, options.scrollSync, options.scrollSource, signal);
+    this.#scrollLink = new ScrollLink(
+      this.element,
+      options.scrollSync,
+      options.sourceView,
+      () => ({
+        lines: this.#headingLines,
+        elements: (this.#headings ??= this.#content.querySelectorAll(HEADINGS)),
+      }),
+      signal,
+    );
     this.element.addEventListener('click', (event) => this.#followFragment(event), { signal });
     this.refreshLabels();
   }
@@ -107,8 +120,9 @@ export class MarkdownPreviewPane {
     }
   }
 
+  /** Goes where the source stands: `ratio` is 0 at its beginning and 1 at its end. */
   syncScroll(ratio: number): void {
-    this.#scrollLink.follow(ratio);
+    this.#scrollLink.follow(ratio >= 1);
   }
 
   /** Settles when the latest text is shown, or can't be. */
@@ -221,14 +235,17 @@ export class MarkdownPreviewPane {
     this.#wholePages.release();
     const isWhole = document.markup.length <= DRAWN_MARKUP_BYTES;
     this.#adopt(revision, isWhole ? null : { key: 'preview.cut' });
+    this.#headingLines = document.headingLines;
     const isCurrent = (): boolean => this.#shownRevision === revision && !this.#lifetime.signal.aborted;
     await this.#drawn.show(document, isCurrent);
+    this.#headings = undefined;
     if (isFirst && isCurrent()) this.#scrollLink.follow();
   }
 
   /** From here on the preview shows this revision. Renders of older ones have become pointless. */
   #adopt(revision: number, notice: Notice | null): void {
     this.#shownRevision = revision;
+    this.#headings = undefined;
     for (const [each, render] of this.#renders) if (each < revision) render.abort();
     this.#show(notice);
   }

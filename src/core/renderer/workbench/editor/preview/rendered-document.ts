@@ -8,6 +8,8 @@ export interface RenderedDocument {
   readonly markup: Uint8Array<ArrayBuffer>;
   /** Of each block its level, where its markup ends and its key. */
   readonly index: Float64Array<ArrayBuffer>;
+  /** The source's line of each heading, counted from zero. */
+  readonly headingLines: Float64Array<ArrayBuffer>;
 }
 
 /** A block of a document, with its markup still packed. */
@@ -28,8 +30,13 @@ const BLOCK = 0;
 const LONG_BLOCK = 1;
 const RUN = 2;
 
-/** Cuts and packs a document's markup. */
-export function packDocument(markup: string): RenderedDocument {
+/** What `markHeadingLines` wrote. The text of a document has no such markup. */
+const HEADING_LINE = /(?<=<h[1-6]) data-line="(\d+)"/g;
+
+/** Cuts and packs a document's markup. Lines are no part of a block, which an edit above it leaves as it is. */
+export function packDocument(marked: string): RenderedDocument {
+  const headingLines = Float64Array.from(marked.matchAll(HEADING_LINE), ([, line]) => Number(line));
+  const markup = marked.replace(HEADING_LINE, '');
   const texts: string[] = [];
   const rows: number[] = [];
   const add = (level: number, text: string, key = keyOf(text)): number => {
@@ -46,7 +53,7 @@ export function packDocument(markup: string): RenderedDocument {
     const keys = [add(LONG_BLOCK, block), ...runs.map((run) => add(RUN, run))];
     rows[row + 2] = keyOf(keys.join());
   }
-  return encode(texts, rows);
+  return { ...encode(texts, rows), headingLines };
 }
 
 /** The blocks of a document, as far as their markup ends within `limit` bytes. Runs in steps of a millisecond or less. */
@@ -72,7 +79,7 @@ export function* blocksOf(
   return blocks;
 }
 
-function encode(texts: readonly string[], rows: readonly number[]): RenderedDocument {
+function encode(texts: readonly string[], rows: readonly number[]): Omit<RenderedDocument, 'headingLines'> {
   const markup = new TextEncoder().encode(texts.join(''));
   const index = Float64Array.from(rows);
   const isAscii = markup.length === texts.reduce((sum, { length }) => sum + length, 0);

@@ -1,8 +1,8 @@
 import { diffLines, type DiffRow } from '#contracts/shared/diff/line-diff.ts';
-import { documentEdit } from '#core/shared/lsp/document-edit.ts';
+import { documentEdit, type DocumentEdit } from '#core/shared/lsp/document-edit.ts';
 import { leadingText } from '#core/shared/text/leading-text.ts';
 import { PositionReader, type TextEdit } from '#core/shared/text/text-edits.ts';
-import { DIFF_CONTEXT, EXCERPT_CHARS, MAX_SHOWN_LINES } from './limits.ts';
+import { DIFF_CONTEXT, EXCERPT_CHARS, MAX_SHOWN_LINES, WHOLE_WORDS_CHARS } from './limits.ts';
 import { applyTextEditsToText } from './text-edits.ts';
 
 /** One change in a line: what stands around it, what goes and what comes. */
@@ -31,20 +31,40 @@ export function changeExcerpt(lines: readonly string[], edit: TextEdit): ChangeE
   };
 }
 
-/** Of an edit of several lines. Agents give a whole text anew, whose first line tells nothing. */
+/**
+ * Of an edit of several lines, since agents give a whole text anew, whose first line tells nothing; and of long names that
+ * differ in a word, which is what a narrow list would cut off.
+ */
 function changedPart(lines: readonly string[], edit: TextEdit): TextEdit {
   const { start, end } = edit.range;
-  if (start.line === end.line) return edit;
+  const isOneLine = start.line === end.line;
+  if (isOneLine && end.character - start.character + edit.newText.length <= WHOLE_WORDS_CHARS) return edit;
   const replaced = lines.slice(start.line, end.line + 1).map((line) => line.replace(/\r$/, ''));
   if (end.line < lines.length) replaced.push(replaced.pop()!.slice(0, end.character));
   const before = replaced.join('\n').slice(start.character);
-  const change = documentEdit(before, edit.newText.replaceAll('\r\n', '\n'));
+  const after = edit.newText.replaceAll('\r\n', '\n');
+  const change = isOneLine ? changedWords(before, after) : documentEdit(before, after);
   const reader = new PositionReader(before);
   const placeOf = (offset: number): TextEdit['range']['start'] => {
     const { line, character } = reader.at(offset);
     return { line: start.line + line, character: line === 0 ? start.character + character : character };
   };
   return { range: { start: placeOf(change.start), end: placeOf(change.end) }, newText: change.text };
+}
+
+/** What differs, from the beginning of a word in a name to the end of one. */
+function changedWords(before: string, after: string): DocumentEdit {
+  let { start, end } = documentEdit(before, after);
+  const shift = after.length - before.length;
+  while (!isWordEdge(before, start) || !isWordEdge(after, start)) start -= 1;
+  while (!isWordEdge(before, end) || !isWordEdge(after, end + shift)) end += 1;
+  return { start, end, text: after.slice(start, end + shift) };
+}
+
+/** Names join their words by capitals or signs. */
+function isWordEdge(text: string, at: number): boolean {
+  if (at <= 0 || at >= text.length) return true;
+  return /^(?:[^\p{Lu}]\p{Lu}|[^\p{L}\p{N}].|.[^\p{L}\p{N}])$/su.test(text.slice(at - 1, at + 1));
 }
 
 function clip(text: string): string {

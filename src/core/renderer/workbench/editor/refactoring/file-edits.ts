@@ -143,24 +143,6 @@ export async function restoreSnapshot(
   if (before === present.disk.content) writer.savedTextShown(filePath, present.disk);
 }
 
-/** Puts back each file that nobody changed since the edit, and tells of the others. Answers the paths put back. */
-export async function restoreSnapshots(
-  writer: WorkspaceReviewWriter,
-  snapshots: readonly FileSnapshot[],
-): Promise<readonly string[]> {
-  const restored: string[] = [];
-  for (const snapshot of snapshots) {
-    try {
-      await restoreSnapshot(writer, snapshot);
-      restored.push(snapshot.filePath);
-    } catch (error) {
-      console.error('[refactoring] a change could not be taken back:', error);
-      writer.notify(t('refactorPreview.notTakenBack', { count: 1, files: snapshot.filePath }), true);
-    }
-  }
-  return restored;
-}
-
 /** One step of the editor's undo, apart from what the person typed before and after. */
 function dispatchStep(view: EditorView, spec: TransactionSpec): void {
   view.dispatch({ ...spec, annotations: isolateHistory.of('full') });

@@ -19,6 +19,9 @@ export const SERVER_REVIEW_DEADLINE_MS = 25_000;
 /** The longest piece of text that the list of changes shows. */
 export const EXCERPT_CHARS = 120;
 
+/** What goes and what comes, as far as both fit into a row of the narrowest panel. */
+export const WHOLE_WORDS_CHARS = 16;
+
 /** Up to this many changes every file starts open: they can be looked through at a glance. */
 export const EXPAND_ALL_LIMIT = 100;
 

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { TerminalHistory } from './terminal-history.ts';
+import { loadTerminalHistory, TerminalHistory } from './terminal-history.ts';
 
 it('keeps a command for the window alone when the host could not store it', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -13,4 +13,17 @@ it('keeps a command for the window alone when the host could not store it', asyn
   await expect.poll(() => logged).toHaveBeenCalledOnce();
   history.replaceDurable([]);
   expect(history.suggest('make', '/a')).toEqual(['make refused']);
+});
+
+it('gives the host nothing but the end when it stops following', async () => {
+  const unsubscribe = vi.fn<(...given: unknown[]) => void>();
+  const window = new AbortController();
+  const host = {
+    terminalHistory: async () => [],
+    terminalRecord: vi.fn(),
+    onTerminalHistoryChanged: () => unsubscribe,
+  };
+  await loadTerminalHistory(host, window.signal);
+  window.abort();
+  expect(unsubscribe.mock.calls).toEqual([[]]);
 });

@@ -65,7 +65,8 @@ export async function loadTerminalHistory(
     hasHeard = true;
     history.replaceDurable(entries);
   });
-  signal.addEventListener('abort', unsubscribe);
+  // The host takes no event.
+  signal.addEventListener('abort', () => unsubscribe());
   try {
     const entries = await host.terminalHistory();
     if (!hasHeard) history.replaceDurable(entries);

@@ -34,8 +34,9 @@ const DOTNET_LOCATION = /\bin ((?:[a-z]:)?[^:\r\n]{1,1024}):line (\d+)/dgi;
 
 /** Where a path may begin and end that holds blanks, brackets or quotes itself. */
 const BEGINNING =
-  /^\s*|(?:[("'`[<‘“«]|: |\b(?:at|from|in|of|file) |--> )\s*|(?<=\s)(?=(?:~|\.{1,2})?[\\/]|[a-z]:[\\/]|file:)/gi;
-const ENDING = /:(\d+)(?::(\d+))?(?!\w)|\((\d+)(?:, ?(\d+))?\)|(?::| on | )line (\d+)|(?=[)\]>"'`’”»]|:\s|[.:!?,;]?$)/g;
+  /^\s*|(?:[("'`[<‘“«]|: |\b(?:at|from|in|of|file) |--> |[❯×✗✓] )\s*|(?<=\b(?:FAIL|PASS) )\s*|(?<=\s)(?=(?:~|\.{1,2})?[\\/]|[a-z]:[\\/]|file:)/gi;
+const ENDING =
+  /:(\d+)(?::(\d+))?(?!\w)|\((\d+)(?:, ?(\d+))?\)|(?::| on | )line (\d+)|:\[(\d+),(\d+)\]|(?=[)\]>"'`’”»]|:\s| [>|(] ?|[.:!?,;]?$)/g;
 /** For each end so many beginnings are tried, the nearest ones, and none that is farther away. */
 const MAX_BEGINNINGS = 8;
 /** What comes after so many is data, not a report. */
@@ -96,13 +97,13 @@ export function widePathMatches(text: string): PathMatch[] {
     while (next < beginnings.length && beginnings[next]! < end) next += 1;
     return [...new Set(beginnings.slice(Math.max(0, next - MAX_BEGINNINGS), next))].flatMap((start) => {
       const path = line.slice(start, end);
-      const isOwn = found[5] === undefined && !HAS_BOUNDARY.test(path);
+      const isOwn = (found[5] ?? found[6]) === undefined && !HAS_BOUNDARY.test(path);
       if (path.length > MAX_WIDE_CHARS || isOwn || path.endsWith(' ')) return [];
       const parserId = location === '' ? 'path-v1' : 'colon-v1';
       return accepted(
         { text: path + location, start, path, parserId },
-        found[1] ?? found[3] ?? found[5],
-        found[2] ?? found[4],
+        found[1] ?? found[3] ?? found[5] ?? found[6],
+        found[2] ?? found[4] ?? found[7],
       );
     });
   });

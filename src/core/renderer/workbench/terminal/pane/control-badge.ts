@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { TerminalControlFailure } from '#contracts/shared/terminal/control-messages.ts';
 import { element } from '../../../ui/kit/element.ts';
+import { STARTUP_PATIENCE_MS } from '../limits.ts';
 import type { ControlMode } from '../process/shell-session.ts';
 
 const PROTOCOL = 'terminal.controlReasonProtocol';
@@ -34,27 +35,58 @@ export function terminalControlFailureReason(reason: TerminalControlFailure): (t
   return REASONS[reason];
 }
 
-/** Says why a terminal has lost its marks. While all is well there is nothing to see. */
+/** Says why a terminal has no marks. While all is well there is nothing to see. */
 export class ControlBadge {
-  readonly el = element('span', { class: 'terminal-control-badge v-badge v-warn', role: 'status' });
+  readonly el = element('span', {
+    class: 'terminal-control-badge v-badge v-warn',
+    role: 'status',
+    // It may cover what a program draws.
+    onclick: () => (this.el.hidden = true),
+  });
   #shown: ControlMode = { mode: 'plain' };
+  #patience: ReturnType<typeof setTimeout> | undefined;
+  #isStarting = false;
 
   constructor() {
     this.refreshLabels();
   }
 
   show(mode: ControlMode): void {
+    this.#awaitPrompt(mode.mode === 'active');
     this.#shown = mode;
+    this.el.hidden = false;
     this.refreshLabels();
+  }
+
+  /** The shell is through with its start-up files, which may run another shell or `tmux` for hours. */
+  promptReady(): void {
+    if (this.#patience === undefined) return;
+    this.#awaitPrompt(false);
+    this.refreshLabels();
+  }
+
+  dispose(): void {
+    this.#awaitPrompt(false);
+  }
+
+  #awaitPrompt(isAwaited: boolean): void {
+    clearTimeout(this.#patience);
+    this.#isStarting = false;
+    const tell = (): void => {
+      this.#isStarting = true;
+      this.refreshLabels();
+    };
+    this.#patience = isAwaited ? setTimeout(tell, STARTUP_PATIENCE_MS) : undefined;
   }
 
   refreshLabels(): void {
     const shown = this.#shown;
     const hasFailed = shown.mode === 'failed';
+    const reason = hasFailed ? terminalControlFailureReason(shown.reason) : 'terminal.controlReasonStarting';
+    const hint = hasFailed ? 'terminal.controlFailedHint' : 'terminal.controlStartingHint';
+    const isTold = hasFailed || this.#isStarting;
     this.el.dataset['mode'] = shown.mode;
-    this.el.textContent = hasFailed
-      ? t('terminal.controlFailed', { reason: t(terminalControlFailureReason(shown.reason)) })
-      : '';
-    this.el.title = hasFailed ? t('terminal.controlFailedHint') : '';
+    this.el.textContent = isTold ? t('terminal.controlFailed', { reason: t(reason) }) : '';
+    this.el.title = isTold ? t(hint) : '';
   }
 }

@@ -163,6 +163,7 @@ export class PaneCommands {
     this.#blocks = undefined;
     this.#offerServersOf(undefined);
     if (this.#commandGuideFrame !== undefined) cancelAnimationFrame(this.#commandGuideFrame);
+    this.badges.control.dispose();
     this.hints.dispose();
     this.outputJournal.dispose();
     this.#linkController.dispose();
@@ -224,6 +225,7 @@ export class PaneCommands {
       this.hints.withdraw();
     }
     if (promptReady) {
+      this.badges.control.promptReady();
       this.input.promptReady();
       this.hints.promptReady();
     }

@@ -1,5 +1,5 @@
 import { isCommitId, type PerformanceGitChange } from '#contracts/shared/developer/profiling/evidence.ts';
-import type { SnapshotGit } from '../../../../agents/containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../../../platform/process/tools/snapshot-git.ts';
 import { GIT_CHANGE_LIMITS as LIMITS } from '../limits.ts';
 
 /** The repository's own settings could change the shape of a patch, or have a signature checked by any program. */

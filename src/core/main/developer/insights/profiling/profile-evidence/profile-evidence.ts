@@ -6,7 +6,7 @@ import type {
   ProfileEvidenceRequest,
   ProfileMetadata,
 } from '#contracts/shared/developer/profiling/evidence.ts';
-import type { SnapshotGit } from '../../../../agents/containment/snapshot/snapshot-git.ts';
+import type { SnapshotGit } from '../../../../platform/process/tools/snapshot-git.ts';
 import type { ProfileArtifact } from '../contract.ts';
 import type { ProfileRunOwner } from '../runs/run-owner.ts';
 import type { PerformanceBaselineStore } from './baseline-store.ts';

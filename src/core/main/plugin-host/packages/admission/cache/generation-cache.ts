@@ -45,7 +45,7 @@ import {
 } from './storage/generation-cache-storage.ts';
 import { underGenerationGate } from './storage/generation-gate.ts';
 import { acquireGeneration, releaseGeneration, type AcquiredGeneration } from './storage/generation-leases.ts';
-import { captureGenerationSource } from './storage/generation-source.ts';
+import { captureGenerationSource, proveGenerationSource } from './storage/generation-source.ts';
 import { generationDirectory } from './storage/layout.ts';
 import { assertObservedIdentity, type LeaseState } from './storage/lease-identity.ts';
 
@@ -150,17 +150,20 @@ export class PluginPackageGenerationCache {
     leaseVerifies = false,
     beforePublication?: () => void,
   ): string {
-    const rows = captureGenerationSource(sourceDirectory, digest, artifacts, limits);
-    const known = captureGenerationInventory(artifacts, digest, { perArtifactMaxBytes: limits.perArtifactMaxBytes });
-    beforePublication?.();
     const root = this.#cacheRoot();
     const directory = generationDirectory(root, digest);
+    const read = (): PackageRow[] => captureGenerationSource(sourceDirectory, digest, artifacts, limits);
+    // Of a package that is there already, no byte is needed.
+    const rows = statusIfPresent(directory) ? null : read();
+    if (!rows) proveGenerationSource(sourceDirectory, digest, artifacts, limits);
+    const known = captureGenerationInventory(artifacts, digest, { perArtifactMaxBytes: limits.perArtifactMaxBytes });
+    beforePublication?.();
     const rootIdentity = inspectRoot(root, this.#windows);
     const reservedBytes = reservation && generationReservedBytes(root, digest, reservation);
     // A generation that is there adds no bytes, and so needs no lock that another instance might hold.
     const isPresent = this.hasVerified(digest, known.artifacts, known.limits);
     if (!isPresent) {
-      const publish = (): void => this.#publish(root, digest, rows, known, reservedBytes);
+      const publish = (): void => this.#publish(root, digest, rows ?? read(), known, reservedBytes);
       withPluginPackageQuotaGate(root, () => runCacheReadSync(underGenerationGate(root, digest, publish)));
     }
     if (!isSameIdentity(inspectRoot(root, this.#windows), rootIdentity)) {

@@ -42,6 +42,13 @@ export const BUSY_RETRY_MS = 10;
 
 export const MAX_RESERVATION_BYTES = 512;
 
+/** Of several of the largest packages, each with its installed files and its generation. */
+export const MAX_KNOWN_HASHES = 64 * 1024;
+
+/** File systems tell two changes of a file apart that are further apart than this; some count in whole seconds. */
+export const FINE_CHANGE_TIME_MS = 20;
+export const COARSE_CHANGE_TIME_MS = 2000;
+
 /** A look at an entry takes some microseconds, so a walk that reads nothing pauses after this many. */
 export const WALK_PAUSE_ENTRIES = 128;
 

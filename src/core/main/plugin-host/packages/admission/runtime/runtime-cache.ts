@@ -1,11 +1,13 @@
 /** The plugin manager's one door to package bytes: how each plugin comes to hold its generation, and the end of it all. */
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import path, { join } from 'node:path';
 import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
+import { learnPackageHashes } from '../cache/content/known-hashes.ts';
 import {
   type CacheLimits,
+  type CacheReservation,
   type GenerationLease,
   PluginPackageCacheError,
   type PluginPackageInventory,
@@ -15,7 +17,7 @@ import {
   admitInstalledPackageInventory,
   requireInstalledPackageInventoryDigest,
 } from '../cache/storage/installed-inventory.ts';
-import { installedInventoryPath } from '../cache/storage/layout.ts';
+import { generationDirectory, installedInventoryPath } from '../cache/storage/layout.ts';
 import {
   captureInstalledPackageSource,
   observeInstalledPackageSource,
@@ -23,11 +25,21 @@ import {
 } from '../declarations/installed-source.ts';
 import { pluginDirectoryIds } from '../listing/discovery.ts';
 import { validateManifest } from '../manifests/package-manifest.ts';
-import { type CapturedPackage, PluginPackageRefusedError, type PreparationPriority } from '../records.ts';
+import {
+  type CapturedArtifact,
+  type CapturedPackage,
+  PluginPackageRefusedError,
+  type PreparationPriority,
+} from '../records.ts';
 import { concurrentFailuresOf, failuresOf, throwFailures } from './failures.ts';
 import { type HeldGenerationPorts, HeldGenerations } from './held-generations.ts';
 import { capturedLimits, type PublicationTask } from './publisher-messages.ts';
-import { createRuntimePackagePublisher, PublisherThreadPool, type ReplacementPublisher } from './publisher-threads.ts';
+import {
+  createRuntimePackagePublisher,
+  type PublishPackages,
+  PublisherThreadPool,
+  type ReplacementPublisher,
+} from './publisher-threads.ts';
 import { type PublicationCandidate, StartupPackagePublication } from './runtime-publication.ts';
 import { StartupCacheReservations } from './startup-reservations.ts';
 import {
@@ -54,6 +66,7 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
   readonly #startupReservations: StartupCacheReservations;
   readonly #startupPublications: StartupPackagePublication;
   readonly #adoption: StartupAdoptionPorts;
+  readonly #publish: PublishPackages;
   #recovered = false;
   #isClosed = false;
 
@@ -80,14 +93,15 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
       pluginsRoot: () => ports.pluginsRoot(),
       clearPublications: () => this.#startupPublications.records.clear(),
     });
+    this.#publish = createRuntimePackagePublisher(
+      (work, priority) => this.#startupReservations.physicalTurn(work, priority),
+      () => ports.publisher,
+      { pool: this.#threads, address: ports.publisherAddress },
+    );
     this.#startupPublications = new StartupPackagePublication({
       capture,
       allow,
-      publish: createRuntimePackagePublisher(
-        (work, priority) => this.#startupReservations.physicalTurn(work, priority),
-        () => ports.publisher,
-        { pool: this.#threads, address: ports.publisherAddress },
-      ),
+      publish: this.#publish,
       task: (candidates) => this.#publicationTask(candidates),
       lease: (id, captured, signal) => this.leasePublished(id, captured, signal),
       refuse: (id, error) => this.refuse(id, error),
@@ -126,6 +140,7 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
     await reservations.trackPreparation(this.#startupPublications.prepare(unheld(), admitted, priority));
     // In a turn, so that its blocking steps never meet a lock that this process holds.
     for (const id of unheld().filter((one) => !this.#ports.isBuiltin(one))) {
+      await this.#learn(id);
       const hold = (): Promise<unknown> => reservations.physicalTurn(() => this.holdWhenFree(id), priority);
       // Its list entry will say what is wrong with it.
       await failuresOf([() => hold().then(() => admitted?.(id))]);
@@ -144,6 +159,35 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
     const lease = await this.generations.leaseCapturedAsync(digest, artifacts, {}, signal);
     if (!lease) throw new PluginPackageCacheError('published generation is unavailable');
     adoptStartupLease(id, lease, check, this.#adoption);
+  }
+
+  /** Publishes a package that is to be installed, and leases it. A thread reads and writes it. */
+  async publishStaged(
+    source: string,
+    captured: readonly CapturedArtifact[],
+    reservation?: Pick<CacheReservation, 'digest' | 'file'>,
+  ): Promise<GenerationLease> {
+    const { digest, artifacts } = pluginPackageInventoryFromArtifactHashes(captured);
+    const ports = this.#ports;
+    const task = {
+      cacheRoot: ports.cacheRoot(),
+      pluginsRoot: ports.pluginsRoot(),
+      launcher: ports.launcher?.() ?? '',
+      candidates: [{ id: path.basename(source), digest, source, artifacts: captured, reservation }],
+    };
+    await this.artifactReads.run(async (signal) => {
+      const [row] = await this.#publish(
+        task,
+        signal,
+        () => {},
+        'foreground',
+        () => signal.throwIfAborted(),
+      );
+      if (row?.error) throw publicationFailure(row.error);
+    });
+    const lease = await this.generations.leaseCapturedAsync(digest, artifacts);
+    if (!lease) throw new PluginPackageCacheError('published generation is unavailable');
+    return lease;
   }
 
   recoverOnce(): void {
@@ -194,6 +238,19 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
     };
     const failures = await failuresOf([() => this.#startupReservations.dispose(close)]);
     throwFailures([...failures, ...(await this.releaseAll())], 'generation proof cleanup failed');
+  }
+
+  /** An installed package, and the generation that it most likely has. */
+  async #learn(id: string): Promise<void> {
+    const { cacheRoot, pluginsRoot } = this.#ports;
+    await learnPackageHashes(join(pluginsRoot(), id));
+    const root = cacheRoot();
+    try {
+      const generation = readInstalledInventory(installedInventoryPath(root, id), id)?.generations.at(-1);
+      if (generation) await learnPackageHashes(generationDirectory(root, generation.packageDigest));
+    } catch {
+      // Its admission says what is wrong.
+    }
   }
 
   protected establish(id: string): GenerationLease {
@@ -264,4 +321,11 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
       }),
     };
   }
+}
+
+/** A thread answers a failure of the disk as its code. */
+function publicationFailure(error: string): Error {
+  return /^E[A-Z]+$/.test(error)
+    ? Object.assign(new Error(error), { code: error })
+    : new PluginPackageCacheError(error);
 }

@@ -25,7 +25,7 @@ export interface ReleaseGatePorts {
   readonly userDataDir: string;
   readonly version: string;
   readonly compatibility: PluginReleaseCompatibility;
-  /** Of the release authority, by key id. Without one no target is verified. */
+  /** Of the release authority, by key id. With them, a target that none has signed is refused. */
   readonly keys?: ReadonlyMap<string, KeyObject> | undefined;
   installed(): readonly { readonly installationId: string; readonly manifest: PluginManifest }[];
   healthWindows(): readonly HealthWindow[];
@@ -59,9 +59,10 @@ export function createPluginApplicationReleaseGate(ports: ReleaseGatePorts): Plu
 
   return {
     async admit(version, confirm) {
-      const target = verifiedTarget(ports, version) ?? { version };
-      // Without a key nobody can be asked, so only an update that may still be undone by itself holds this one back.
-      const windows = ports.healthWindows().filter(({ state }) => ports.keys !== undefined || state === 'pending');
+      // Without a key no release says more than its number, so it is taken to run what this one runs. A package that
+      // doesn't name the new version in its range is asked about all the same.
+      const target = verifiedTarget(ports, version) ?? { version, ...(!ports.keys && ports.compatibility) };
+      const windows = ports.healthWindows();
       let admission = judge(target, windows, null);
       if (!admission.ok && admission.code === 'app_release_decision_required') {
         admission = judge(target, windows, await confirm(version));

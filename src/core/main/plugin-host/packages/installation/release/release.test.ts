@@ -30,24 +30,31 @@ it.each([
 });
 
 it.each([
-  ['pending', false],
-  ['health-unverified', true],
-  ['failed', true],
-  ['active-degraded', true],
-])('without a key, a plugin whose update is %s lets the application be updated: %s', async (state, isAdmitted) => {
-  const members = [{ installationId: 'one', pluginId: 'notes' }];
-  const watched = { opId: 'update', state, members, retained: [{ pluginId: 'notes', path: temporaryFolder() }] };
-  const gate = createPluginApplicationReleaseGate({
-    userDataDir: temporaryFolder(),
-    version: '1.0.0',
-    compatibility: running,
-    installed: () => [],
-    healthWindows: () => [watched as unknown as HealthWindow],
-  });
-  const admission = gate.admit('2.0.0', () => Promise.resolve(null));
-  if (isAdmitted) expect(await admission).toBe(true);
-  else await expect(admission).rejects.toMatchObject({ code: 'app_release_target_unverified' });
-});
+  ['runs', '>=0.1.0', null, true],
+  ['does not run', '^0.1.0', null, false],
+  ['does not run', '^0.1.0', 'accept', true],
+] as const)(
+  'while a plugin may go back to a version that %s there (%s), the answer %s lets the application be updated: %s',
+  async (_runs, vorn, answer, isAdmitted) => {
+    const members = [{ installationId: 'one', pluginId: 'notes' }];
+    const kept = { pluginId: 'notes', path: versionOf('notes', '1.0.0', { engines: { vorn } }) };
+    const gateAt = (version: string) =>
+      createPluginApplicationReleaseGate({
+        userDataDir,
+        version,
+        compatibility: running,
+        installed: () => [],
+        healthWindows: () => [
+          { opId: 'update', state: 'pending', members, retained: [kept] } as unknown as HealthWindow,
+        ],
+      });
+    const userDataDir = temporaryFolder();
+    const confirm = vi.fn(() => Promise.resolve(answer));
+    expect(await gateAt('1.0.0').admit('2.0.0', confirm)).toBe(isAdmitted);
+    expect(confirm).toHaveBeenCalledTimes(vorn === '^0.1.0' ? 1 : 0);
+    expect(gateAt('2.0.0').resume()).toEqual(answer ? ['update'] : []);
+  },
+);
 
 it("carries a person's acceptance to the signed target alone", async () => {
   const userDataDir = temporaryFolder();

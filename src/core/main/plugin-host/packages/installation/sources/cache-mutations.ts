@@ -1,10 +1,12 @@
 /** What installs, updates and rollbacks ask of the package cache. A manifest is read only from a generation. */
 import path from 'node:path';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
-import { pluginPackageInventoryFromDirectory } from '../../admission/cache/content/directory-inventory.ts';
+import {
+  pluginPackageInventoryFromDirectory,
+  stagedPluginArtifactSizes,
+} from '../../admission/cache/content/directory-inventory.ts';
 import {
   type ArtifactHashes,
-  type CacheReservation,
   type GenerationLease,
   PluginPackageCacheError,
   type PluginPackageInventory,
@@ -15,6 +17,7 @@ import { retryWhilePackageCacheBusy } from '../../admission/cache/quota/transact
 import { admitInstalledPackageInventory } from '../../admission/cache/storage/installed-inventory.ts';
 import { PLUGIN_STAGING_RE } from '../../admission/cache/storage/layout.ts';
 import { requirePluginPackageCodeAllowed } from '../../admission/runtime/code-revocation.ts';
+import type { PluginPackageRuntimeCache } from '../../admission/runtime/runtime-cache.ts';
 import { manifestBytesAt } from './manifest.ts';
 
 export interface CacheCandidate {
@@ -34,22 +37,34 @@ export interface CachePreflight {
 
 /** Reclaims what nobody holds, and reserves room for a candidate and for the package that it retires. */
 export async function preflightRuntimeCandidate(
-  generations: PluginPackageGenerationCache,
+  cache: Pick<PluginPackageRuntimeCache, 'generations' | 'collect' | 'publishStaged'>,
   pluginsDir: string,
-  collect: () => void,
   candidate: CacheCandidate,
 ): Promise<CachePreflight> {
   const { candidateDigest: digest, artifacts } = candidate;
+  const { generations } = cache;
   requirePluginPackageCodeAllowed(digest);
   const reservation = await retryWhilePackageCacheBusy(() => {
     const cacheRoot = generations.inspectCacheRoot();
-    collect();
+    cache.collect();
     const candidateCached = generations.hasVerified(digest, artifacts);
     return reservePluginPackageCache({ ...candidate, cacheRoot, pluginsRoot: pluginsDir, candidateCached });
   });
   return {
-    materialize: (staging) =>
-      retryWhilePackageCacheBusy(() => admit(generations, pluginsDir, staging, { digest, artifacts }, reservation)),
+    async materialize(staging) {
+      const captured = Array.from(stagedPluginArtifactSizes(staging), ([name, byteLength]) => ({
+        path: name,
+        byteLength,
+        fileSha256: artifacts.get(name) ?? '',
+      }));
+      const { file } = reservation;
+      const lease = await cache.publishStaged(staging, captured, { digest, file });
+      try {
+        await retryWhilePackageCacheBusy(() => record(lease.directory, { digest, artifacts }, true, pluginsDir));
+      } finally {
+        lease.release();
+      }
+    },
     release: () => reservation.releaseAsync(),
   };
 }
@@ -65,20 +80,18 @@ export function holdRuntimeRollback(
   }
   const inventory = pluginPackageInventoryFromDirectory(target);
   requirePluginPackageCodeAllowed(inventory.digest);
-  admit(generations, pluginsDir, target, inventory);
+  const { digest, artifacts } = inventory;
+  record(generations.prepare(target, digest, artifacts, { verifyTypedGraph: true }), inventory, false, pluginsDir);
   return generations.lease(inventory.digest);
 }
 
-/** Only a candidate, which has a reservation, may add a row to its plugin's inventory. */
-function admit(
-  generations: PluginPackageGenerationCache,
-  pluginsDir: string,
-  source: string,
+/** Only a candidate may add a row to its plugin's inventory. */
+function record(
+  directory: string,
   { digest, artifacts }: PluginPackageInventory,
-  reservation?: CacheReservation,
+  isCandidate: boolean,
+  pluginsDir: string,
 ): void {
-  const directory = generations.prepare(source, digest, artifacts, { verifyTypedGraph: true }, reservation);
   const id = String(parsePluginManifestJson(manifestBytesAt(directory))['id']);
-  const isCandidate = reservation !== undefined;
   admitInstalledPackageInventory(path.dirname(directory), id, directory, digest, artifacts, isCandidate, pluginsDir);
 }

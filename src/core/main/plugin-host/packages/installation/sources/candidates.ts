@@ -1,5 +1,4 @@
 /** A picked archive, or a copied folder, as a package that passed every check. Each refusal is a sentence to show. */
-import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { PLUGIN_MANIFEST_MAX_BYTES } from '#contracts/plugin-api/contracts/identity.ts';
@@ -14,7 +13,7 @@ import { isNotFound } from '../../../../filesystem/file-errors.ts';
 import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
 import { boundedArchiveBytes, boundedArchiveText } from '../../../../platform/zip/bounded-files.ts';
 import type { ExtractedFiles } from '../../../../platform/zip/contract.ts';
-import { rootedAtMarker } from '../../../../platform/zip/publish-files.ts';
+import { rootedAtMarker } from '../../../../filesystem/durable/publish-files.ts';
 import { readArchiveFiles } from '../../../../platform/zip/read-archive.ts';
 import { PLUGIN_ARCHIVE_TEXTS } from '../../admission/cache/content/archive-texts.ts';
 import { validatePluginArtifactGraph } from '../../admission/cache/content/artifact-graph.ts';
@@ -24,8 +23,10 @@ import {
   stagedPluginArtifactSizes,
 } from '../../admission/cache/content/directory-inventory.ts';
 import { readPackageBytesBounded } from '../../admission/cache/content/folder-reads.ts';
-import type { PluginPackageInventory } from '../../admission/cache/contract.ts';
-import { PLUGIN_ARCHIVE_LIMITS } from '../../admission/cache/limits.ts';
+import type { ArtifactHashRow, PluginPackageInventory } from '../../admission/cache/contract.ts';
+import { PLUGIN_ARCHIVE_LIMITS, WALK_PAUSE_ENTRIES } from '../../admission/cache/limits.ts';
+import { retainedBytesDigest } from '../../admission/cache/reads/descriptor-read.ts';
+import { type CacheReadProgram, pause, runCacheReadAsync } from '../../admission/cache/reads/program.ts';
 import type { ManifestValidator } from '../../admission/manifests/package-manifest.ts';
 import { validateUserWorkerManifest, validateUserWorkerSource } from '../../worker-validation.ts';
 import { manifestBytesAt } from './manifest.ts';
@@ -52,10 +53,18 @@ export async function readPluginZipCandidate(
   const manifest = checkedManifest(manifestBytes, (entry) => files.has(entry), ports);
   const sizes = new Map(files.entries().map(([name, bytes]) => [name, bytes.length]));
   checkFiles(manifest, sizes, (main) => boundedArchiveText(files, main, MAX_PLUGIN_FILE_READ, fileTooLarge));
-  const rows = Array.from(files, ([name, bytes]) => {
-    return { path: name, byteLength: bytes.length, fileSha256: createHash('sha256').update(bytes).digest('hex') };
-  });
+  const rows = await runCacheReadAsync(hashedRows(files));
   return { manifest, files, bytes: totalOf(sizes), ...pluginPackageInventoryFromArtifactHashes(rows) };
+}
+
+/** The host goes on between the pieces. */
+function* hashedRows(files: ExtractedFiles): CacheReadProgram<ArtifactHashRow[]> {
+  const rows: ArtifactHashRow[] = [];
+  for (const [name, bytes] of files) {
+    if (rows.length % WALK_PAUSE_ENTRIES === 0) yield* pause();
+    rows.push({ path: name, byteLength: bytes.length, fileSha256: yield* retainedBytesDigest(bytes) });
+  }
+  return rows;
 }
 
 /** Says which plugin a picked folder is. It may change afterwards: only `readStagedCandidate` of its copy counts. */

@@ -22,6 +22,8 @@ import { pluginContainerDomainKind, pluginContainerSpawnSpec } from './placement
 import { PluginContainerProcessRetirements, PluginContainerTerminalPorts } from './retirements.ts';
 import { answerPluginContainerCompute, postToLoader } from './sources.ts';
 
+const LAST_SESSION = 'its last session ended';
+
 /** The live containers and their sessions. Every end of either passes through here, once. */
 export class PluginContainerDomains {
   /** By key, oldest first. */
@@ -147,7 +149,7 @@ export class PluginContainerDomains {
     if (domain.gone) return;
     if (tellLoader) postToLoader(domain, { type: 'session-close', sessionId });
     if (domain.sessions.size > 0) return;
-    this.endDomain(domain, session.terminalReason ?? 'its last session ended', [session.pluginId]);
+    this.endDomain(domain, session.terminalReason ?? LAST_SESSION, [session.pluginId]);
   }
 
   endDomain(
@@ -196,7 +198,7 @@ export class PluginContainerDomains {
     if (session?.domain !== domain) return;
     if (message.type === 'session-opened') session.opened?.(true);
     else if (message.type === 'compute-request') void answerPluginContainerCompute(session, message);
-    else if (message.code === 'closed') this.stop(session, 'its last session ended', undefined, false);
+    else if (message.code === 'closed') this.stop(session, session.terminalReason ?? LAST_SESSION, undefined, false);
     // A window's ports have no close event, and the loader's "fault" may have been overtaken by this.
     else this.stop(session, `the loader ended the session (${message.code})`, message.code, false);
   }

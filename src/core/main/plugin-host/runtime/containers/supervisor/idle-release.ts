@@ -4,7 +4,12 @@ import {
   isPluginContainerHoldList,
   type PluginContainerHold,
 } from '#contracts/plugin-api/workers/container-session.ts';
-import type { PluginContainerDomain, PluginContainerSession, PluginContainerSupervisorPorts } from './contract.ts';
+import {
+  PLUGIN_CONTAINER_RELEASED_REASON,
+  type PluginContainerDomain,
+  type PluginContainerSession,
+  type PluginContainerSupervisorPorts,
+} from './contract.ts';
 import { PLUGIN_CONTAINER_IDLE_ANSWER_MS } from './limits.ts';
 
 export interface PluginContainerEvictionPorts {
@@ -65,6 +70,8 @@ export function acceptContainerIdleAck(
   if (message.type !== 'idle-ack' || message.challengeId !== challenge?.id) return;
   if (message.sessionId !== sessionId || message.generation !== request.claim) return;
   session.challenge = null;
+  // Its end may arrive before whoever asked goes on.
+  if (message.idle) session.terminalReason = PLUGIN_CONTAINER_RELEASED_REASON;
   challenge.resolve(message.idle);
 }
 

@@ -62,7 +62,7 @@ function start() {
   const processes: TestProcess[] = [];
   const openPorts = new Set<Port>();
   const endings: string[] = [];
-  const next = { pid: (): number | null => 100 + processes.length, idle: true };
+  const next = { pid: (): number | null => 100 + processes.length, idle: true, leaves: false };
   const supervisor = new PluginContainerSupervisor({
     clock,
     profile: pluginContainerBudgetProfile('linux'),
@@ -106,6 +106,7 @@ function start() {
       told.push(message as Frame);
       const { type, ...challenge } = message as Frame;
       control.post(type === 'gone' ? { type: 'close' } : { ...challenge, type: 'idle-ack', idle: next.idle });
+      if (type !== 'gone' && next.leaves) control.post({ type: 'close' });
     });
     control?.start();
     const opened = answer as PluginContainerOpened;
@@ -159,7 +160,11 @@ describe('a session', () => {
       ({ process, sessionId }) => process.say({ type: 'session-ended', sessionId, code: CODES.frameRefused }),
       { code: CODES.frameRefused },
     ],
-    ['the plugin authority was revoked', (_, { supervisor }) => supervisor.closePlugin(1, 'a'), { code: CODES.gone }],
+    [
+      'the plugin authority was revoked',
+      (_, { supervisor }) => supervisor.closePlugin(1, 'a'),
+      { code: CODES.revoked },
+    ],
     ['the window closed', (_, { supervisor }) => supervisor.closeWorkbench(1), { code: CODES.gone }],
     ['the application closed', (_, { supervisor }) => supervisor.dispose(), { code: CODES.gone }],
   ])('leaves nothing behind when %s (%#)', async (reason, end, told) => {
@@ -241,7 +246,10 @@ describe('admission', () => {
     expect((await open('late')).answer).toMatchObject({ code: CODES.capacityExceeded });
     next.idle = true;
     expect((await open('late')).answer.ok).toBe(true);
-    expect(endings).toEqual(['p5: it was idle and its slot was needed']);
+    next.leaves = true;
+    sessions[6]?.report([]);
+    expect((await open('later')).answer.ok).toBe(true);
+    expect(endings).toEqual(['p5', 'p6'].map((plugin) => `${plugin}: it was idle and its slot was needed`));
   });
 
   test('a container above its memory budget, or without a reading, keeps new ones out', async () => {

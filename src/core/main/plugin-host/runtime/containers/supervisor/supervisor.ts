@@ -3,7 +3,7 @@ import type {
   PluginContainerOpenAnswer,
   PluginContainerUsage,
 } from '#contracts/plugin-api/workers/container-reports.ts';
-import { PLUGIN_CONTAINER_LATE } from '#contracts/plugin-api/workers/container.ts';
+import { PLUGIN_CONTAINER_CODES, PLUGIN_CONTAINER_LATE } from '#contracts/plugin-api/workers/container.ts';
 import { latestPluginDeadline } from '#contracts/plugin-api/workers/lanes/call-flights.ts';
 import { PluginContainerAdmissions, type PluginContainerAdmission } from './admissions.ts';
 import type {
@@ -102,7 +102,8 @@ export class PluginContainerSupervisor {
 
   closePlugin(windowId: number, pluginId: string): void {
     for (const session of this.#domainsOf(windowId).flatMap(({ sessions }) => [...sessions])) {
-      if (session.pluginId === pluginId) this.#domains.stop(session, 'the plugin authority was revoked');
+      if (session.pluginId !== pluginId) continue;
+      this.#domains.stop(session, 'the plugin authority was revoked', PLUGIN_CONTAINER_CODES.revoked);
     }
     for (const domain of this.#domainsOf(windowId)) {
       if (domain.sessions.size > 0 || isStillAdmitted(domain)) continue;

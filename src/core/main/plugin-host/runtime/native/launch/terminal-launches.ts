@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { SignedTerminalLaunch } from '../../../../ipc/terminal/contract.ts';
+import type { SignedTerminalLaunch } from '../../../../terminal/launch-contract.ts';
 import { MAX_SIGNED_TERMINAL_LAUNCHES, SIGNED_TERMINAL_LAUNCH_TTL_MS } from '../limits.ts';
 
 interface Entry {

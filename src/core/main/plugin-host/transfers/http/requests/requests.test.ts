@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { HttpStreamNews } from '#contracts/plugin-api/http/answers.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { PageRooms } from '../../../../bootstrap/page-rooms.ts';
+import { PageRooms } from '../../../../windows/page-rooms.ts';
 import { MAX_HTTP_BODY } from '../limits.ts';
 import { createPluginHttpStreams } from '../streams/streams.ts';
 import { createLineRewriter } from '../streams/line-rewriter.ts';

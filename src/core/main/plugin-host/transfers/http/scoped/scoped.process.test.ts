@@ -11,7 +11,7 @@ import type { PluginHttpOriginScope } from '#contracts/plugin-api/http/scopes.ts
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
 import { program } from '#test/program.ts';
-import { PageRooms } from '../../../../bootstrap/page-rooms.ts';
+import { PageRooms } from '../../../../windows/page-rooms.ts';
 import { temporaryFolder } from '../../../../filesystem/testing/temporary-folder.ts';
 import { startStorage } from '../../../storage/testing.ts';
 import { refusalOf } from '../../../resources/testing.ts';

@@ -4,7 +4,7 @@ import type { HttpRequestOptions } from '#contracts/plugin-api/workers/argument-
 import { BROKER_CALL_CODES } from '#contracts/plugin-api/workers/broker-results.ts';
 import { PLUGIN_WORKER_PROTOCOL_VERSION } from '#contracts/plugin-api/workers/limits.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
-import { GENERATION_FENCED } from '../../../../workspace/frame.ts';
+import { GENERATION_FENCED } from '../../../../filesystem/access/workspace-frame.ts';
 import { binderOf, type PluginMethodBinder } from '../../../resources/broker/binder.ts';
 import type { HttpCallControl } from '../requests/flight.ts';
 

@@ -11,6 +11,7 @@ import { firstSequence, logDecorations, mapSelection, present, type LogContent }
 import { LogMatches } from './log-matches.ts';
 import { LogViewport } from './log-viewport.ts';
 import { TextLogTask } from './text-log-task.ts';
+import { liveLabel } from '../../../../ui/kit/live-label.ts';
 
 type JobKind = 'search' | 'build';
 /** True when the counts were delivered. */
@@ -119,7 +120,7 @@ export class TextLogEditor {
     this.#view.dom.hidden = true;
     this.#banner.hidden = false;
     this.#banner.role = 'alert';
-    this.#banner.textContent = t('plugins.logUnavailable');
+    liveLabel(this.#banner, (banner) => (banner.textContent = t('plugins.logUnavailable')));
     this.#element.ariaBusy = 'false';
   }
 

@@ -6,6 +6,7 @@ import type { SurfaceWidget, ViewSurface } from '../../surface/contract.ts';
 import { clamp, NodeDrawings } from '../drawings.ts';
 import { SPLIT_PANE_CONFIRM_TIMEOUT_MS } from '../limits.ts';
 import { createSeparator, type SeparatedPane } from './separator.ts';
+import { liveLabel } from '../../../../ui/kit/live-label.ts';
 
 /** The split panes of one view. Their two children stay the plugin's; only the separator is the window's. */
 export class PluginViewSplitPanes extends NodeDrawings<SplitPane> {
@@ -55,6 +56,7 @@ class SplitPane implements SeparatedPane {
     this.#surface = surface;
     this.#nodeId = nodeId;
     this.#clock = clock;
+    liveLabel(this.#separator, (separator) => (separator.ariaLabel = separator.title = t('plugins.splitSeparator')));
   }
 
   place(): void {
@@ -85,8 +87,6 @@ class SplitPane implements SeparatedPane {
       'aria-valuemin': Math.round(minFirstPermille / 10),
       'aria-valuemax': Math.round((1000 - minSecondPermille) / 10),
       'aria-valuenow': Math.round(this.provisional / 10),
-      'aria-label': t('plugins.splitSeparator'),
-      title: t('plugins.splitSeparator'),
     };
     for (const [name, value] of Object.entries(attributes)) setAttribute(separator, name, value);
     this.#first?.style.setProperty(isRow ? 'width' : 'height', `${this.provisional / 10}%`);

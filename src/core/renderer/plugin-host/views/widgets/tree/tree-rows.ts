@@ -3,6 +3,7 @@ import { element, setAttribute } from '../../../../ui/kit/element.ts';
 import { arrangeChildren } from '../drawings.ts';
 import { TREE_DRAWING_BUDGET_ROWS } from '../limits.ts';
 import { isBranchLike, type TreeNode } from './tree-nodes.ts';
+import { liveLabel } from '../../../../ui/kit/live-label.ts';
 
 const INDENT_PX = 14;
 
@@ -35,7 +36,8 @@ export class TreeRows {
 
   drawNotice(notice: 'treeUnavailable' | 'treeLoading' | 'treeEmpty'): void {
     const attributes = { class: 'plugin-tree-notice', role: 'treeitem', 'aria-disabled': true };
-    this.#tree.replaceChildren(element('div', attributes, t(`plugins.${notice}`)));
+    const line = element('div', attributes);
+    this.#tree.replaceChildren(liveLabel(line, () => (line.textContent = t(`plugins.${notice}`))));
     this.#tree.removeAttribute('aria-busy');
   }
 

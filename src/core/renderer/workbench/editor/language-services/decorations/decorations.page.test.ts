@@ -1,6 +1,7 @@
 import { undo } from '@codemirror/commands';
+import { LanguageDescription } from '@codemirror/language';
+import { languages } from '@codemirror/language-data';
 import { EditorState, Text } from '@codemirror/state';
-import { javascript } from '@codemirror/lang-javascript';
 import { expect, test } from 'vitest';
 import { LSP_REQUEST_CANCELLED, type LspAnswer } from '#contracts/shared/lsp/records.ts';
 import { finishSteps } from '#core/shared/lifecycle/steps.ts';
@@ -163,9 +164,10 @@ test('the formats of a colour stay under the pointer while another one is picked
   expect(editor.getDoc()).toBe('rgb 0.5');
 });
 
-test('comments have links, code has none', () => {
+test('comments have links, code has none', async () => {
+  const javascript = await LanguageDescription.matchLanguageName(languages, 'javascript')!.load();
   const doc = "// See https://a.org/b_(c). (./near.ts#L2), not x./far.ts\nconst a = 'https://b.org';";
-  const state = EditorState.create({ doc, extensions: javascript() });
+  const state = EditorState.create({ doc, extensions: javascript });
   expect(commentLinks(state, [{ from: 0, to: doc.length }]).map(({ target }) => target)).toEqual([
     'https://a.org/b_(c)',
     './near.ts#L2',

@@ -28,10 +28,20 @@ export function createMarkdownParser(MarkdownParser: MarkdownEngine, highlight: 
   installTaskLists(parser);
   installMath(parser);
   limitNesting(parser);
+  markHeadingLines(parser);
   // A wide table scrolls in its own box.
   parser.renderer.rules['table_open'] = () => '<div class="markdown-table"><table>\n';
   parser.renderer.rules['table_close'] = () => '</table></div>\n';
   return parser;
+}
+
+/** With `marksLines` in a render's environment, headings name the line of the source in which they stand. */
+function markHeadingLines(parser: MarkdownIt): void {
+  parser.core.ruler.push('heading_lines', ({ env, tokens }) => {
+    if (env?.['marksLines'] !== true) return;
+    for (const token of tokens)
+      if (token.type === 'heading_open' && token.map) token.attrSet('data-line', String(token.map[0]));
+  });
 }
 
 /** The first word after a fence's opening, which names its language; empty when there is none. */

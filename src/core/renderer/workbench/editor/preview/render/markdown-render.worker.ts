@@ -12,7 +12,7 @@ serveOneJob(self as unknown as JobWorkerScope, answerRender);
 /** The markup goes as bytes: the page takes a tenth of a second to receive a long text that is not all Latin. */
 async function answerRender({ inBlocks, isDraft, ...input }: Readonly<Record<string, unknown>>): Promise<JobReply> {
   try {
-    const markup = await renderMarkdownProgram(input, { isDraft: isDraft === true });
+    const markup = await renderMarkdownProgram(input, { isDraft: isDraft === true, marksLines: inBlocks === true });
     if (inBlocks === true) {
       const document = packDocument(markup.join(''));
       return { message: { ok: true, document }, transfer: [document.markup.buffer, document.index.buffer] };

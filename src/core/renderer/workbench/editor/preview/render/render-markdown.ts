@@ -53,20 +53,24 @@ export async function renderMarkdownDocument(
   isDraft = false,
   pool: Pick<MarkdownRenderPool, 'renderDocument'> = markdownRenderPool,
 ): Promise<RenderedDocument> {
-  const markup = await renderWithExtensions(source, signal);
+  const markup = await renderWithExtensions(source, signal, true);
   if (markup !== undefined) return packDocument(markup);
   return pool.renderDocument({ source, plain: false, claimed: [...fences.keys()] }, signal, isDraft);
 }
 
 /** Undefined when no plugin changes the parser. */
-async function renderWithExtensions(source: MarkdownSource, signal: AbortSignal): Promise<string | undefined> {
+async function renderWithExtensions(
+  source: MarkdownSource,
+  signal: AbortSignal,
+  marksLines = false,
+): Promise<string | undefined> {
   while (pluginFns.length > 0) {
     const extensions = pluginFns;
     const parser = await markdownRenderer();
     const text = String(source);
     await prepareCodeFences(text);
     signal.throwIfAborted();
-    if (extensions === pluginFns) return parser.render(text);
+    if (extensions === pluginFns) return parser.render(text, { marksLines });
   }
   return undefined;
 }

@@ -88,6 +88,6 @@ function readReply(reply: unknown): Rendered {
 }
 
 function isDocument(value: unknown): value is RenderedDocument {
-  const { markup, index } = (value ?? {}) as Readonly<Record<string, unknown>>;
-  return markup instanceof Uint8Array && index instanceof Float64Array;
+  const { markup, index, headingLines } = (value ?? {}) as Readonly<Record<string, unknown>>;
+  return [index, headingLines].every((each) => each instanceof Float64Array) && markup instanceof Uint8Array;
 }

@@ -8,9 +8,12 @@ import { checkMarkdownRequest } from './render-request.ts';
 
 /**
  * Renders for the worker: one markup text for each segment, or one for the whole source. None is safe to show yet. A draft
- * comes sooner, with its code uncoloured.
+ * comes sooner, with its code uncoloured. `packDocument` takes out the lines that headings may be marked with.
  */
-export async function renderMarkdownProgram(input: unknown, { isDraft = false } = {}): Promise<string[]> {
+export async function renderMarkdownProgram(
+  input: unknown,
+  { isDraft = false, marksLines = false } = {},
+): Promise<string[]> {
   const { source, plain, claimed, segments } = checkMarkdownRequest(input);
   const owners = new Set(plain ? [] : claimed.map((language) => language.toLowerCase()));
   let highlight: typeof highlightCodeReady | undefined;
@@ -25,7 +28,7 @@ export async function renderMarkdownProgram(input: unknown, { isDraft = false } 
   deferRemoteImages(parser);
   if (!plain) deferMarkdownFences(parser, owners);
 
-  const env: Env = {};
+  const env: Env = { marksLines };
   const tokens = parser.parse(source, env);
   const languages = codeLanguages(tokens, owners);
   if (languages.size > 0 && !isDraft) {

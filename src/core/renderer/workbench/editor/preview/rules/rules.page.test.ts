@@ -48,7 +48,7 @@ function workspace(source: string, files: Readonly<Record<string, string>> = {})
     filePath: '/w/a.md',
     scrollSync: false,
     render: renderMarkdownDocument,
-    scrollSource() {},
+    sourceView: () => undefined,
   });
   const read = async (path: string) => (reads.push(path), files[path] ?? null);
   setMarkdownWorkspacePort({

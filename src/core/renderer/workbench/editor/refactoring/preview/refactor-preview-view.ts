@@ -172,6 +172,7 @@ export class RefactorPreviewView {
       this.#diff.replaceChildren(
         ...renderDiff(file ? this.#ports.displayPath(file.filePath) : '', this.#review!.diff()),
       );
+      this.#diff.querySelector('mark')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     }
     // A button that is switched off loses the focus: the keys of the review must go on working.
     if (hadFocus && !this.el.contains(document.activeElement)) this.el.focus();

@@ -1,6 +1,8 @@
 import type { DiffRow } from '#contracts/shared/diff/line-diff.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../../ui/kit/element.ts';
+import { changedParts, type TextParts } from '../../diff/changed-parts.ts';
+import { markParts } from '../../diff/diff-row.ts';
 import { MAX_SHOWN_UNITS } from '../../diff/limits.ts';
 import type { ChangedPlaces } from '../change-projection.ts';
 
@@ -23,19 +25,20 @@ export function renderDiff(title: string, changed: ChangedPlaces | null): HTMLEl
 }
 
 function renderRow({ kind, leftLine, rightLine, leftText, rightText }: DiffRow): HTMLElement[] {
-  const removed = (): HTMLElement => renderLine('removed', leftLine, leftText);
-  const added = (): HTMLElement => renderLine('added', rightLine, rightText);
+  const changed = kind === 'changed' ? changedParts(leftText, rightText) : undefined;
+  const removed = (): HTMLElement => renderLine('removed', leftLine, leftText, changed?.left);
+  const added = (): HTMLElement => renderLine('added', rightLine, rightText, changed?.right);
   if (kind === 'equal') return [renderLine('equal', rightLine, rightText)];
   if (kind === 'changed') return [removed(), added()];
   return [kind === 'removed' ? removed() : added()];
 }
 
-function renderLine(kind: LineKind, line: number | null, text: string): HTMLElement {
+function renderLine(kind: LineKind, line: number | null, text: string, changed: TextParts = []): HTMLElement {
   return element(
     'div',
     { class: `review-diff-line review-diff-${kind}` },
     element('span', { class: 'review-diff-number' }, line),
     element('span', { class: 'review-diff-mark' }, MARKS[kind]),
-    element('span', { class: 'review-diff-text' }, text.slice(0, MAX_SHOWN_UNITS)),
+    element('span', { class: 'review-diff-text' }, ...markParts(text.slice(0, MAX_SHOWN_UNITS), changed)),
   );
 }

@@ -57,11 +57,11 @@ function validateSizes(sizes: ReadonlyMap<string, number>): void {
 }
 
 /** {@link validatePluginArtifactGraph} for a whole package in memory. */
-export function validateSnapshotGraph(rows: readonly PackageRow[]): void {
+export function validateSnapshotGraph(rows: readonly PackageRow[], sizes = rowSizes(rows)): void {
   const manifest = rows.find((row) => row.relative === 'plugin.json');
   if (manifest === undefined) throw new PluginPackageCacheError('package manifest is absent');
   try {
-    validatePluginArtifactGraph(parsePluginManifestJson(manifest.bytes), rowSizes(rows));
+    validatePluginArtifactGraph(parsePluginManifestJson(manifest.bytes), sizes);
   } catch (error) {
     throw new PluginPackageCacheError(`typed artifact graph rejected the copied snapshot: ${failureText(error)}`, {
       cause: error,

@@ -43,8 +43,9 @@ export async function snapshotFolderEntry(file: string, allowance: number): Prom
   if (!opened.isFile() || opened.nlink !== 1n || !isSameObject(named, opened)) {
     throw new Error(PLUGIN_ARCHIVE_TEXTS.changed());
   }
-  const blocks: Buffer[] = [];
-  const first = await readPass(handle, allowance, (block) => blocks.push(Buffer.from(block)));
+  // In place from the start: to put the pieces of a large file together would hold the host.
+  const bytes = Buffer.allocUnsafeSlow(Math.min(Number(opened.size), allowance));
+  const first = await readPass(handle, allowance, (block, position) => void block.copy(bytes, position));
   if (first.size > allowance) throw new Error(PLUGIN_ARCHIVE_TEXTS.tooLarge());
   const second = await readPass(handle, allowance);
   const [after, namedAfter] = [statusOfOpen(handle), await lstat(file, { bigint: true })];
@@ -56,13 +57,13 @@ export async function snapshotFolderEntry(file: string, allowance: number): Prom
     after.ctimeNs === opened.ctimeNs &&
     namedAfter.nlink === 1n;
   if (!isStable) throw new Error(PLUGIN_ARCHIVE_TEXTS.changed());
-  return Buffer.concat(blocks);
+  return bytes;
 }
 
 async function readPass(
   handle: FileHandle,
   allowance: number,
-  keep?: (block: Buffer) => void,
+  keep?: (block: Buffer, position: number) => void,
 ): Promise<{ size: number; digest: string }> {
   const hash = createHash('sha256');
   const buffer = Buffer.allocUnsafe(SNAPSHOT_BLOCK_BYTES);
@@ -71,7 +72,7 @@ async function readPass(
     const { bytesRead } = await handle.read(buffer, 0, Math.min(buffer.length, allowance + 1 - size), size);
     if (bytesRead === 0) break;
     hash.update(buffer.subarray(0, bytesRead));
-    keep?.(buffer.subarray(0, bytesRead));
+    keep?.(buffer.subarray(0, bytesRead), size);
     size += bytesRead;
   }
   return { size, digest: hash.digest('hex') };

@@ -3,8 +3,9 @@ import { createHash } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
 
 import { READ_CHUNK_BYTES } from '../../../../../filesystem/reads/limits.ts';
+import { knownHash, rememberHash } from '../content/known-hashes.ts';
 import { PluginPackageCacheError } from '../contract.ts';
-import { beforeReadIdentityDiagnostic, isPrivateFile, isSameIdentity } from './entries.ts';
+import { beforeReadIdentityDiagnostic, isPrivateFile, isSameIdentity, packageArtifactFingerprint } from './entries.ts';
 import { examineDescriptor, readInto } from './file-steps.ts';
 import { pause, type CacheReadProgram } from './program.ts';
 
@@ -17,7 +18,10 @@ export interface ExpectedFile {
   readonly cached: boolean;
 }
 
-/** Proves an open file. Answers its bytes when they are to be kept, and null otherwise. */
+/**
+ * Proves an open file. Answers its bytes when they are to be kept, and null otherwise: then one that has not changed
+ * since it was last hashed is not read again.
+ */
 export function* readPackageDescriptorSteps(
   descriptor: number,
   { named, sha256, maxBytes, cached }: ExpectedFile,
@@ -30,7 +34,9 @@ export function* readPackageDescriptorSteps(
     throw new PluginPackageCacheError('artifact changed before it was read', { cause });
   }
   if (opened.size > maxBytes) throw new PluginPackageCacheError('artifact byte budget exceeded');
+  if (!keep && knownHash(opened) === sha256) return null;
 
+  const readAt = Date.now();
   const size = Number(opened.size);
   // Not from the shared pool: whoever gets the bytes can reach the whole memory behind them.
   const buffer = Buffer.allocUnsafeSlow(keep ? size : Math.min(size, READ_CHUNK_BYTES));
@@ -44,10 +50,12 @@ export function* readPackageDescriptorSteps(
     hash.update(slice.subarray(0, bytesRead));
     offset += bytesRead;
   }
-  if (offset !== size || (yield* examineDescriptor(descriptor)).size !== opened.size) {
+  const after = yield* examineDescriptor(descriptor);
+  if (offset !== size || after.size !== opened.size) {
     throw new PluginPackageCacheError('artifact changed while it was read');
   }
   if (hash.digest('hex') !== sha256) throw digestChanged(cached);
+  if (packageArtifactFingerprint(after) === packageArtifactFingerprint(opened)) rememberHash(after, sha256, readAt);
   return keep ? buffer : null;
 }
 

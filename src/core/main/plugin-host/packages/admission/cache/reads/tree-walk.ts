@@ -21,7 +21,7 @@ import {
   packageArtifactFingerprint,
 } from './entries.ts';
 import { closeFile, examine, listNames, openFile } from './file-steps.ts';
-import { atOnce, pause, runCacheReadAsync, runCacheReadSync, withCleanup, type CacheReadProgram } from './program.ts';
+import { atOnce, pause, runCacheReadSync, withCleanup, type CacheReadProgram } from './program.ts';
 
 export interface WalkOptions {
   /** Answer the bytes of every file. Without it and without a selection, every file is hashed and none is kept. */
@@ -142,14 +142,4 @@ export function* verifyTreeSteps(
 
 export function verifyTree(...walk: Parameters<typeof verifyTreeSteps>): TreeProof {
   return runCacheReadSync(verifyTreeSteps(...walk));
-}
-
-export function verifyTreeAsync(
-  root: string,
-  artifacts: ArtifactHashes,
-  cached: boolean,
-  limits?: CacheLimits,
-  signal?: AbortSignal,
-): Promise<TreeProof> {
-  return runCacheReadAsync(verifyTreeSteps(root, artifacts, cached, limits), signal);
 }

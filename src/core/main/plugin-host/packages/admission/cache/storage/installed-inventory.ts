@@ -5,17 +5,21 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 
-import { projectPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { PLUGIN_MANIFEST_MAX_BYTES } from '#contracts/plugin-api/contracts/identity.ts';
+import {
+  PLUGIN_MANIFEST_FILE,
+  projectPluginArtifactKinds,
+} from '#contracts/plugin-api/packages/artifacts/references.ts';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
 import { noneIfMissing } from '../../../../../filesystem/file-errors.ts';
 import { validatePluginArtifactGraph } from '../content/artifact-graph.ts';
-import { provenPackageDigest, rowSizes } from '../content/digest.ts';
+import { provenPackageDigest } from '../content/digest.ts';
 import { pluginPackageDigestFromDirectory } from '../content/directory-inventory.ts';
 import { PluginPackageCacheError, type ArtifactHashes } from '../contract.ts';
 import { MAX_GENERATIONS, MAX_RECORD_BYTES } from '../limits.ts';
 import { withPluginPackageQuotaGate } from '../quota/transaction.ts';
 import { statusIfPresent } from '../reads/file-steps.ts';
-import { readTree } from '../reads/tree-walk.ts';
+import { inspectTree, verifyTree } from '../reads/tree-walk.ts';
 import {
   installedGeneration,
   installedInventoryStore,
@@ -86,14 +90,14 @@ function snapshotGeneration(
   digest: string,
   artifacts: ArtifactHashes,
 ): InstalledGeneration {
-  const rows = readTree(directory, artifacts, true);
-  const sizes = rowSizes(rows);
+  const { sizes } = verifyTree(directory, artifacts, true);
   if (provenPackageDigest(sizes, artifacts) !== digest) {
     throw new PluginPackageCacheError('installed snapshot digest changed');
   }
-  const bytes = rows.find((row) => row.relative === 'plugin.json')?.bytes;
-  if (bytes === undefined) throw new PluginPackageCacheError('installed snapshot manifest is absent');
-  const manifest = parsePluginManifestJson(bytes);
+  const selection = new Map([[PLUGIN_MANIFEST_FILE, PLUGIN_MANIFEST_MAX_BYTES]]);
+  const [manifestRow] = inspectTree(directory, artifacts, true, {}, { selection });
+  if (manifestRow === undefined) throw new PluginPackageCacheError('installed snapshot manifest is absent');
+  const manifest = parsePluginManifestJson(manifestRow.bytes);
   if (manifest.id !== id) throw new PluginPackageCacheError('installed snapshot id changed');
   validatePluginArtifactGraph(manifest, sizes);
   const kinds = projectPluginArtifactKinds(manifest, sizes.keys());

@@ -12,6 +12,10 @@ export const notices: BrokerHandlers = {
     spendActionSlot(host, 'clipboard', invocation);
     await api.clipboardWriteText(text);
   },
+  async 'clipboard.writeImage'({ host, api, principal, invocation }, [resource]) {
+    spendActionSlot(host, 'clipboard', invocation);
+    await api.copyResourceImage(resource, principal);
+  },
   'ui.openCodeViewer'({ host }, [viewer]) {
     host.internals.openCodeViewer(host.pluginId, viewer);
   },

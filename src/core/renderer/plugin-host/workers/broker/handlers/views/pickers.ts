@@ -1,5 +1,5 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import { askThroughHost, type BrokerCall, type BrokerHandlers } from '../../contract.ts';
+import { askThroughHost, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../../contract.ts';
 
 /** The dialogs through which the person gives a plugin one file, or one place to save. It never learns the path. */
 export const pickers: BrokerHandlers = {
@@ -15,6 +15,10 @@ export const pickers: BrokerHandlers = {
       () => call.api.pickSaveTarget(suggestedName, call.principal),
       (target) => target,
     ),
+  async 'ui.revealSaved'({ host, api, principal, invocation }, [saved]) {
+    spendActionSlot(host, 'dialog', invocation);
+    await api.revealSavedLocation(saved, principal);
+  },
 };
 
 async function choose(

@@ -1,10 +1,10 @@
 /** Git for reading a repository that nobody vouches for: none of the person's settings or variables reaches it. */
-import { pathForPlatform } from '../../../platform/paths/comparable-path.ts';
-import type { Environment } from '../../../platform/process/environment.ts';
-import { SupervisedExecution } from '../../../platform/process/execution.ts';
-import { PROCESS_EXEC_MAX_BUFFER_BYTES } from '../../../platform/process/limits.ts';
-import { OutputCollector } from '../../../platform/process/output-collector.ts';
-import { spawnDirectly, type SpawnProcess } from '../../../platform/process/supervised-child.ts';
+import { pathForPlatform } from '../../paths/comparable-path.ts';
+import type { Environment } from '../environment.ts';
+import { SupervisedExecution } from '../execution.ts';
+import { PROCESS_EXEC_MAX_BUFFER_BYTES } from '../limits.ts';
+import { OutputCollector } from '../output-collector.ts';
+import { spawnDirectly, type SpawnProcess } from '../supervised-child.ts';
 
 export interface SnapshotGitRunOptions {
   readonly cwd: string;

@@ -1,7 +1,7 @@
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
-import { laterCalls } from '../../filesystem/durable/file-calls.ts';
-import type { ArchiveTexts, ExtractedFiles } from './contract.ts';
+import { laterCalls } from './file-calls.ts';
+import type { ArchiveTexts, ExtractedFiles } from '../../platform/zip/contract.ts';
 
 /** Flushes that wait together share one commit of the file system. */
 const WRITES_AT_ONCE = 8;

@@ -1,5 +1,5 @@
 /** The tools that the application gets for itself: debug adapters and the formatter. */
-import { fileError } from '../../../filesystem/file-errors.ts';
+import { fileError } from '../../filesystem/file-errors.ts';
 
 export const DEBUG_TOOL_IDS = [
   'debugpy',

@@ -3,10 +3,10 @@ import type { TerminalSecretRef } from '#contracts/shared/channels/terminal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { TerminalLocationRef } from '#contracts/shared/terminal/locations.ts';
-import type { Environment } from '../../platform/process/environment.ts';
-import { type DeclaredTerminalLocation, type ExecLocation, REF_REFUSED } from '../../terminal/locations/contract.ts';
-import type { LaunchObserver, ProcessJoin, TerminalProgram } from '../../terminal/pty/contract.ts';
-import type { LaunchResources } from '../../terminal/pty/process-join.ts';
+import type { Environment } from '../platform/process/environment.ts';
+import { type DeclaredTerminalLocation, type ExecLocation, REF_REFUSED } from './locations/contract.ts';
+import type { LaunchObserver, ProcessJoin, TerminalProgram } from './pty/contract.ts';
+import type { LaunchResources } from './pty/process-join.ts';
 
 /** A launch that the host made ready. The window knows its token only. */
 export interface PreparedLaunch extends LaunchResources {

@@ -1,6 +1,6 @@
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
-import type { PageRoom } from '../windows/page-room.ts';
+import type { PageRoom } from './page-room.ts';
 
 /** A page was closed, lost or loaded anew while the host worked for it. */
 const pageGone = (): Error =>
