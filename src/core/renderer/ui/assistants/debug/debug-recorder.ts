@@ -126,10 +126,16 @@ export class DebugRecorder implements DebugRecordingController {
     await this.#record(async (operation, isWanted) => {
       const capability = await host.debugRecordingCapability(configuration, workspaceRoot);
       if (!isWanted()) return undefined;
-      if (!capability.available) return void notify(t(REFUSALS[capability.reason]), true);
+      if (!capability.available) {
+        notify(t(REFUSALS[capability.reason]), true);
+        return undefined;
+      }
       notify(t(MODES[capability.provider]));
       const admissionId = await host.debugStartAdmission();
-      if (!isWanted()) return void (await host.debugCancelStart(admissionId));
+      if (!isWanted()) {
+        await host.debugCancelStart(admissionId);
+        return undefined;
+      }
       const options = { cwd: workspaceRoot, admissionId };
       return await host.debugRecordLaunch(configuration, options, operation, documentRevision());
     });
