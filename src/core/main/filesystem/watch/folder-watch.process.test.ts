@@ -85,6 +85,28 @@ test('a folder that goes, comes back or is replaced is told as a whole, and foll
   expect(changes.map((change) => change.path)).not.toContain('unavailable');
 });
 
+test.each([
+  ['at once', 1],
+  ['a moment later', 3],
+])('a folder that was made with its content is told with all of it, also when it goes %s', async (_when, told) => {
+  const folder = temporaryFolder();
+  const present = new Set<string>();
+  const watch = new FolderWatch({
+    authorize: (asked) => asked,
+    changed: () => {},
+    unavailable: () => {},
+    happened: (events) => events.forEach(({ type, path: each }) => present[type === 'delete' ? 'delete' : 'add'](each)),
+  });
+  onTestFinished(() => watch.dispose());
+  await watch.follow([folder]);
+  const arrivals = ['typings', 'typings/click', 'typings/click/a.pyi'].map((name) => path.join(folder, name));
+  mkdirSync(arrivals[1]!, { recursive: true });
+  writeFileSync(arrivals[2]!, '');
+  await vi.waitFor(() => expect(present.size).toBeGreaterThanOrEqual(told), 20_000);
+  rmSync(arrivals[0]!, { recursive: true });
+  await vi.waitFor(() => expect([...present]).toEqual([]), 20_000);
+});
+
 test('of a flood of changes every single one is told, also below folders that came with it', async () => {
   const folder = temporaryFolder();
   const names = Array.from({ length: 3000 }, (_, index) => path.join(folder, `${index % 30}`, 'deep', `${index}`));

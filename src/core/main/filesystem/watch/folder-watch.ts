@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import path from 'node:path';
 
 import watcher from '@parcel/watcher';
@@ -33,11 +33,15 @@ interface FollowedFolder {
   canonical?: string;
   /** From when it was followed anew the last time. */
   known?: KnownTree | undefined;
+  /** What was told as new since then: when it goes unseen, that tree can't tell. */
+  readonly arrived: Set<string>;
   begunAt?: number;
   /** How long it took to follow it. */
   effortMs?: number;
   /** Set while it waits to be followed anew. */
   renewal?: NodeJS.Timeout;
+  /** Whether that is since so much changes: it is told in one list then. */
+  isFlooded?: boolean;
   /** When the first reason for that came. */
   renewalSince?: number;
 }
@@ -75,6 +79,7 @@ export class FolderWatch {
       if (this.#folders.has(folder)) continue;
       const followed: FollowedFolder = {
         presence: new FolderPresence(folder, (isThere) => this.#replaced(folder, isThere)),
+        arrived: new Set(),
       };
       this.#folders.set(folder, followed);
       await this.#begin(folder, followed);
@@ -108,16 +113,28 @@ export class FolderWatch {
 
   async #tellMissed(followed: FollowedFolder, canonical: string): Promise<void> {
     if (!this.#ports.happened) return;
-    const before = followed.known;
+    const { known: before, arrived } = followed;
+    const toldAsNew = [...arrived];
+    arrived.clear();
     const missed = await before?.changes().catch(() => []);
     followed.known = await KnownTree.of(canonical).catch(() => undefined);
     await before?.dispose();
-    if (missed) this.#ports.happened(missed);
+    const isThere = await Promise.all(toldAsNew.map((each) => lstat(each).catch(() => null)));
+    const gone = toldAsNew.filter((_each, index) => isThere[index] === null);
+    if (missed) this.#ports.happened([...missed, ...gone.map((each) => ({ path: each, type: 'delete' as const }))]);
+  }
+
+  #happened({ arrived }: FollowedFolder, events: readonly FileEvent[]): void {
+    for (const { path: changed, type } of events) {
+      if (type === 'create') arrived.add(changed);
+      else if (type === 'delete') arrived.delete(changed);
+    }
+    this.#ports.happened?.(events);
   }
 
   /**
-   * On Linux a folder that was moved, or made with its content in one go, is followed too late to see all of it. Files
-   * in such a one are told here. When it holds folders, everything is followed anew a moment later.
+   * On Linux a folder that was moved, or made with its content in one go, is followed too late to see all of it. What such
+   * a one holds is told here. When it holds folders, everything is followed anew a moment later.
    */
   async #completeArrivals(
     folder: string,
@@ -128,16 +145,25 @@ export class FolderWatch {
     if (process.platform !== 'linux' || !followed) return;
     const unseen: string[] = [];
     for (const { type, path: changed } of events) {
-      if (followed.renewal || this.#folders.get(folder) !== followed) return;
-      if (type === 'delete' || isUnwatchedBelow(changed)) continue;
-      const entries = await readdir(changed, { withFileTypes: true }).catch(() => []);
-      if (entries.some((entry) => entry.isDirectory())) this.#renewLater(folder, followed);
-      else if (type === 'create') unseen.push(...entries.map(({ name }) => path.join(changed, name)));
+      const directories = type === 'delete' ? [] : [changed];
+      for (const directory of directories) {
+        if (followed.isFlooded || this.#folders.get(folder) !== followed) return;
+        if (isUnwatchedBelow(directory) || unseen.length > MAX_LISTED_CHANGES) continue;
+        const entries = await readdir(directory, { withFileTypes: true }).catch(() => []);
+        const below = entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(directory, name));
+        if (below.length > 0) this.#renewLater(folder, followed);
+        if (type !== 'create') continue;
+        unseen.push(...entries.map(({ name }) => path.join(directory, name)));
+        directories.push(...below);
+      }
     }
     const told = new Set(events.map((event) => event.path));
     const added = unseen.filter((each) => !told.has(each));
     if (added.length === 0) return;
-    this.#ports.happened?.(added.map((each) => ({ path: each, type: 'create' })));
+    this.#happened(
+      followed,
+      added.map((each) => ({ path: each, type: 'create' })),
+    );
     tell(added);
   }
 
@@ -150,6 +176,7 @@ export class FolderWatch {
     const delay = Math.max(FOLDER_RENEWAL_MS, begunAt + FOLDER_RENEWAL_FACTOR * effortMs - now);
     followed.renewal = setTimeout(() => {
       delete followed.renewal;
+      followed.isFlooded = false;
       this.#replaced(folder, true);
     }, delay).unref();
   }
@@ -166,6 +193,7 @@ export class FolderWatch {
       const bulk = burst > MAX_LISTED_CHANGES;
       if (bulk) burst = 0;
       // The system forgets what isn't fetched fast enough, and the library some of what comes while it tells.
+      if (bulk) followed.isFlooded = true;
       if (bulk || followed.renewal) this.#renewLater(folder, followed);
       this.#ports.changed({ path: folder, paths: bulk ? [] : paths.map(asNamed), bulk });
     };
@@ -174,11 +202,12 @@ export class FolderWatch {
       (error, events) => {
         // The system lost count of the changes: everything may have changed.
         if (error !== null) {
+          followed.isFlooded = true;
           this.#renewLater(folder, followed);
           return;
         }
         tell(events.map((event) => event.path));
-        if (!followed.renewal || !followed.known) this.#ports.happened?.(events);
+        if (!followed.isFlooded || !followed.known) this.#happened(followed, events);
         void this.#completeArrivals(folder, events, tell);
       },
       WATCH_OPTIONS,
