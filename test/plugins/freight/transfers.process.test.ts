@@ -33,7 +33,7 @@ async function startFreight() {
     const { packageDigest, generation } = (await api.pluginsPermissions('freight'))!;
     await api.pluginsPermissionDecide('freight', capability, 'grant', packageDigest, generation);
   }
-  await host.secrets.set('freight:depot:main', KEY, 'machine');
+  await host.secrets.set('freight:depot:main', KEY, 'project');
   const bearer = await bearerOf(api, 'freight');
   const folder = makeFolder({});
   const source = path.join(folder, 'crate.bin');

@@ -18,6 +18,7 @@ test.each([
         onScheduleRun: () => () => undefined,
         onHostTerminalLaunch: () => undefined,
         onPluginsChanged: () => undefined,
+        onPluginUpdateReturned: () => undefined,
         onPluginsQuiesce: (listener: typeof send) => (send = listener),
         pluginsQuiesceAck: async (_opId: string, phase: string) => steps.push(`ack ${phase}`),
         pluginsQuiesceRefuse: async () => steps.push('refuse'),
