@@ -369,10 +369,10 @@ test(
   },
 );
 
-/** Returns when the package is picked. `outcome` is the version that was installed, or the failure. */
+/** Returns when the package is picked. `outcome` is the version that was installed, "cancelled" or the failure. */
 async function pick(application: Application, picked: string): Promise<{ outcome: Promise<string> }> {
   const call = picked.endsWith('.zip') ? 'pluginsInstallZip' : 'pluginsInstallFolder';
-  const outcome = application.page.evaluate<string>(`vorn.${call}().then((entry) => entry.manifest.version)`);
+  const outcome = application.page.evaluate<string>(`vorn.${call}().then((entry) => entry?.manifest.version ?? 'cancelled')`);
   const settled = outcome.catch(String);
   await application.choose(picked);
   return { outcome: settled };
@@ -401,7 +401,7 @@ test(
     };
     expect(await install(zipped(versionOf('notes', '1.0.0', ASKS)), 'Allow')).toBe('1.0.0');
     expect(await install(versionOf('clock', '1.0.0', ASKS), 'Allow')).toBe('1.0.0');
-    expect(await install(versionOf('third', '1.0.0', ASKS), 'Cancel')).toContain('declined');
+    expect(await install(versionOf('third', '1.0.0', ASKS), 'Cancel')).toBe('cancelled');
     const folders = readdirSync(join(application.userData, 'plugins')).map((name) => extname(name) || name);
     expect(folders).toEqual(['clock', 'notes']);
     await switchPlugin(application, 'notes', true);
@@ -510,7 +510,7 @@ test(
       [ada, 'High water!'],
       [ben, 'Ebb!'],
     ] as const) {
-      await person.card.getByText('2.0.0').waitFor(PATIENT);
+      await person.card.getByText('2.0.0', { exact: true }).waitFor(PATIENT);
       await person.openVault(`Found: ${note}, 1 saves, a token`);
     }
     await ada.editing.tab(/Letter/).click();
