@@ -41,7 +41,7 @@ export function composeFrame(services: WorkbenchServices, palette: CommandPalett
       const { activeElement } = document;
       const wasFree =
         page.welcome.checkVisibility() && (activeElement === document.body || page.welcome.contains(activeElement));
-      welcome.setShown(tabs.groups.allTabs().length === 0);
+      welcome.setShown(tabs.groups.allTabs().length === 0 && !tabs.session.isMoving);
       // The first tab could not take the keyboard as long as the welcome screen stood in its place.
       if (wasFree) tabs.groups.activeTab?.onActivate?.(true);
       commands.router.refreshCommandContext();

@@ -369,10 +369,12 @@ test(
   },
 );
 
-/** Returns when the package is picked. `outcome` is the version that was installed, "cancelled" or the failure. */
+/** Returns when the package is picked. `outcome` is the version that was installed, or the failure. */
 async function pick(application: Application, picked: string): Promise<{ outcome: Promise<string> }> {
   const call = picked.endsWith('.zip') ? 'pluginsInstallZip' : 'pluginsInstallFolder';
-  const outcome = application.page.evaluate<string>(`vorn.${call}().then((entry) => entry?.manifest.version ?? 'cancelled')`);
+  const outcome = application.page.evaluate<string>(
+    `vorn.${call}().then((entry) => entry?.manifest.version ?? 'declined')`,
+  );
   const settled = outcome.catch(String);
   await application.choose(picked);
   return { outcome: settled };
@@ -401,7 +403,7 @@ test(
     };
     expect(await install(zipped(versionOf('notes', '1.0.0', ASKS)), 'Allow')).toBe('1.0.0');
     expect(await install(versionOf('clock', '1.0.0', ASKS), 'Allow')).toBe('1.0.0');
-    expect(await install(versionOf('third', '1.0.0', ASKS), 'Cancel')).toBe('cancelled');
+    expect(await install(versionOf('third', '1.0.0', ASKS), 'Cancel')).toBe('declined');
     const folders = readdirSync(join(application.userData, 'plugins')).map((name) => extname(name) || name);
     expect(folders).toEqual(['clock', 'notes']);
     await switchPlugin(application, 'notes', true);

@@ -10,7 +10,7 @@ import type { LeaseViews } from './views.ts';
 
 export interface LeaseCorePorts {
   readonly storeRoot: string;
-  /** Asked once. */
+  /** Asked until there is one: the person may install it, or a full disk have room. */
   readonly git: SnapshotGit | null | (() => Promise<SnapshotGit | null>);
   /** Whether a project that is open here has the origin. Without it every origin counts. */
   readonly originInProject?: ((originRoot: string) => boolean) | undefined;
@@ -42,18 +42,27 @@ export class LeaseCore {
   async load(): Promise<void> {
     await this.open();
     await this.#ports.recovered();
+    await this.#findGit();
   }
 
   /** For the recovery itself. */
   open(): Promise<void> {
-    this.#opened ??= this.#open();
+    this.#opened ??= this.#open().catch((error: unknown) => {
+      // The next call tries again.
+      this.#opened = undefined;
+      throw error;
+    });
     return this.#opened;
   }
 
   async #open(): Promise<void> {
-    const { git } = this.#ports;
-    this.#git = typeof git === 'function' ? await git().catch(() => null) : git;
+    await this.#findGit();
     await this.records.refresh();
+  }
+
+  async #findGit(): Promise<void> {
+    const { git } = this.#ports;
+    this.#git ??= typeof git === 'function' ? await git().catch(() => null) : git;
   }
 
   git(): SnapshotGit | null {

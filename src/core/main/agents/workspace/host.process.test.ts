@@ -289,6 +289,14 @@ test('a lease takes the shortest way to a state', () => {
   expect(transitionPath('closed', 'ready')).toEqual([]);
 });
 
+test('a copy can be made as soon as Git is there', async () => {
+  let isInstalled = false;
+  const leases: TestLeases = new TestLeases(FILES, { git: async () => (isInstalled ? leases.origin.git : null) });
+  await expect(leases.open()).rejects.toThrow('workspace_git_unavailable');
+  isInstalled = true;
+  expect(await leases.open()).toMatchObject({ state: 'ready' });
+});
+
 test.skipIf(!canMount())('a full disk leaves no half copy, and a scan that can be repeated', async () => {
   const disk = new SmallDisk(path.join(temporaryFolder(), 'disk'), 8192);
   const leases = new TestLeases({ 'a.txt': 'one\n' }, {}, disk.folder);

@@ -145,9 +145,12 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
     });
   }
 
-  /** Runs once. Every operation waits for its end. */
+  /** Runs once, unless it fails. Every operation waits for its end. */
   readonly recover = (): Promise<LeaseRecoveryReport> => {
-    this.#recovered ??= this.#recovery.recover();
+    this.#recovered ??= this.#recovery.recover().catch((error: unknown) => {
+      this.#recovered = undefined;
+      throw error;
+    });
     return this.#recovered;
   };
 
@@ -182,11 +185,13 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
   readonly bindWorkstreamAttempt: Operation<'bindWorkstreamAttempt'> = (...given) =>
     this.#streams.bindAttempt(...given);
   readonly reattachWorkstream: Operation<'reattachWorkstream'> = (...given) => this.#streams.reattach(...given);
+  readonly workstreamEnd: Operation<'workstreamEnd'> = (...given) => this.#streams.end(...given);
   readonly joinWorkstreamRuns: Operation<'joinWorkstreamRuns'> = (...given) => this.#streams.joinRuns(...given);
 
   readonly openInteractive: Operation<'openInteractive'> = (...given) => this.#runs.openInteractive(...given);
   readonly consumeRunToken: Operation<'consumeRunToken'> = (...given) => this.#runs.consumeRunToken(...given);
   readonly ownsRunToken: Operation<'ownsRunToken'> = (runToken) => this.#runs.ownsRunToken(runToken);
+  readonly hasRuns: Operation<'hasRuns'> = (leaseId) => this.#runs.isRunning(leaseId);
   readonly openSession: Operation<'openSession'> = (...given) => this.#runs.openSession(...given);
   readonly runtimeDirectory: Operation<'runtimeDirectory'> = (...given) => this.#runs.runtimeDirectory(...given);
 

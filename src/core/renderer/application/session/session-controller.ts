@@ -86,8 +86,14 @@ export class SessionController {
   #savesInFlight = 0;
   #restoration: Promise<unknown> | undefined;
   #leaving: ProjectMove | undefined;
-  /** What was read of the project's session, until its tabs are open: whoever types meanwhile stores both. */
+  #isMoving = false;
+  /**
+   * What the project's session has beside the open tabs: those that are still to open, or closed already because the
+   * window leaves. Whoever types meanwhile stores both.
+   */
   #unopened: SessionSnapshot | undefined;
+  /** A session is being read: a save would replace it. */
+  #isReading = false;
   #coldStartDone = false;
   /** The last restore, when the window had no plugins to give their part of it to. */
   #owedToPlugins: RestoreContext | undefined;
@@ -117,6 +123,11 @@ export class SessionController {
     return this.#leaving !== undefined;
   }
 
+  /** The tabs of one project are closed, or about to, and those of another still to open. */
+  get isMoving(): boolean {
+    return this.#isMoving;
+  }
+
   /** The open documents whose text is in no file yet. */
   unsavedDocuments(): readonly OpenTab[] {
     return this.#ports.openTabs().filter(({ unsaved, unread }) => unsaved ?? unread);
@@ -135,7 +146,7 @@ export class SessionController {
   schedule(): void {
     const { clock, isRunning, runBackground } = this.#ports;
     if (this.#timer || !isRunning()) return;
-    if (this.#mustWait) {
+    if (this.#isReading || this.#savesInFlight > 0) {
       this.#changed = true;
       this.#missedAt ??= clock.monotonic();
       return;
@@ -212,35 +223,48 @@ export class SessionController {
   }
 
   /**
-   * Lets the window move to other folders once it may leave. Until `adopt` has replaced them, the tabs that are open now
-   * belong to the project that the window leaves, and all are stored with it. Answers whether it has moved.
+   * Lets the window move to another project, if it may leave its own. `move` calls `closeTabsBehind` and `adopt`. Answers
+   * whether the window has moved.
    */
-  async whileLeaving(
-    outgoing: readonly string[],
-    mayLeave: () => Promise<boolean>,
-    move: () => Promise<void>,
-  ): Promise<boolean> {
-    const leaving = new ProjectMove(outgoing, this.#ports);
+  async leave(folder: string | null, mayLeave: () => Promise<boolean>, move: () => Promise<void>): Promise<boolean> {
+    const leaving = new ProjectMove(this.#ports.folders(), folder, this.#ports);
     if (!(await mayLeave())) return false;
     this.#leaving = leaving;
+    this.#isMoving = true;
     try {
       await move();
+    } catch (error) {
+      if (this.#unopened) await this.adopt(leaving.project);
+      throw error;
     } finally {
       this.#leaving = undefined;
+      this.#isMoving = false;
     }
     return true;
   }
 
-  /** Puts the tabs of the window's new project in place of those of the one it leaves. */
-  async adopt(folder: string | null, outgoing: readonly string[]): Promise<void> {
-    const move = this.#leaving ?? new ProjectMove(outgoing, this.#ports);
+  /** Call it as soon as the host has left the project: the window may neither read nor write its files any more. */
+  async closeTabsBehind(folder: string | null): Promise<void> {
+    const leaving = this.#leaving;
+    if (leaving?.target !== folder || this.#unopened) return;
+    await leaving.storeTabs(
+      () => this.#save(leaving.folders, FLUSH_ROUNDS),
+      () => this.#draftSaves.store(leaving.project, true),
+    );
+    const closing = leaving.closingTabs();
+    const tabs = closing.flatMap((tab) => this.#entryOf(tab, leaving.project));
+    this.#unopened = { ...this.snapshot(leaving.folders), tabs };
+    for (const { tabId } of closing) this.#ports.closeTab(tabId);
+  }
+
+  /** Opens the tabs of the window's new project. */
+  async adopt(folder: string | null): Promise<void> {
     const rest = await this.#withoutSaves(async () => {
       await this.#saving;
-      const storeAll = (): Promise<unknown> => this.#save(outgoing, FLUSH_ROUNDS);
-      const storeTexts = (): Promise<unknown> => this.#draftSaves.store(outgoing[0] ?? null, true);
-      await move.closeTabs(folder, storeAll, storeTexts);
+      const along = this.#leaving?.textsAlong();
       this.#leaving = undefined;
-      return this.#restoreFrom(folder, true, async () => undefined, move.textsAlong());
+      this.#unopened = undefined;
+      return this.#restoreFrom(folder, true, async () => undefined, along);
     });
     // A plugin that takes its time must not hold up the next change of the folders.
     if (rest) this.#ports.runBackground('restore session', rest);
@@ -255,6 +279,7 @@ export class SessionController {
   /** A save that began in the middle of a restore would replace what is stored by what is there already. */
   async #withoutSaves(restore: () => Promise<RestOfRestore>): Promise<RestOfRestore> {
     this.cancel();
+    this.#isReading = true;
     const restoration = Promise.resolve().then(restore);
     this.#restoration = restoration;
     try {
@@ -266,13 +291,9 @@ export class SessionController {
     } finally {
       this.#restoration = undefined;
       this.#unopened = undefined;
+      this.#isReading = false;
       this.#scheduleMissed();
     }
-  }
-
-  /** Until the session is read, a save would replace it. */
-  get #mustWait(): boolean {
-    return this.#savesInFlight > 0 || (this.#restoration !== undefined && !this.#unopened);
   }
 
   /** The folders of the project that the open tabs belong to. */
@@ -319,6 +340,7 @@ export class SessionController {
     const given = snapshot ?? { version: 1, savedAt: 0, folders: folders(), tabs: [], activeGroup: 0 };
     // From here on saves need not wait for the tabs.
     this.#unopened = stored ?? given;
+    this.#isReading = false;
     this.#scheduleMissed();
     const [primary] = folders();
     const isSameProject = (): boolean => this.#restores === restore && folders()[0] === primary;
@@ -403,7 +425,7 @@ export class SessionController {
   }
 
   #scheduleMissed(): void {
-    if (!this.#changed || this.#mustWait) return;
+    if (!this.#changed || this.#isReading || this.#savesInFlight > 0) return;
     this.#changed = false;
     this.schedule();
   }

@@ -479,8 +479,8 @@ test('a window that closes on its way to another project leaves that one’s ses
   await window.editorTabs.openFilePath('/p/a');
   window.answers.push('replace');
   const switching = window.workspace.openFolder('/q');
-  await moving.promise;
   window.type('1');
+  await moving.promise;
   const flushed = window.session.flush();
   configured.resolve();
   await Promise.all([switching, flushed]);
@@ -514,7 +514,7 @@ test('a window that closes at any moment of a move keeps the session of the proj
 test('what is begun while another project opens belongs to that one, and stays on screen', async () => {
   const disk = new TestDisk();
   const clock = createTestClock();
-  for (const file of ['/p/a', '/p/late', '/q/b', '/q/c']) disk.files.set(file, file);
+  for (const file of ['/p/a', '/q/b', '/q/c']) disk.files.set(file, file);
   const moving = Promise.withResolvers<void>();
   const configured = Promise.withResolvers<void>();
   let isSlow = false;
@@ -535,16 +535,14 @@ test('what is begun while another project opens belongs to that one, and stays o
   isSlow = true;
   const switching = window.workspace.openFolder('/q');
   await moving.promise;
-  for (const file of ['/p/late', '/q/c']) {
-    await window.editorTabs.openFilePath(file);
-    window.type('1');
-  }
+  await window.editorTabs.openFilePath('/q/c');
+  window.type('1');
   window.editorTabs.newFile();
   window.type('new');
   const typed = window.groups.activeTab;
   await clock.advance(2000);
   // Whatever happens now, it is stored.
-  expect([...disk.drafts.values()].toSorted()).toEqual(['1/p/late', '1/q/c', 'new', 'old']);
+  expect([...disk.drafts.values()].toSorted()).toEqual(['1/q/c', 'new', 'old']);
   configured.resolve();
   await switching;
   expect(Object.keys(window.texts())).toEqual(['c*', 'Untitled 2*', 'b']);
@@ -553,9 +551,40 @@ test('what is begun while another project opens belongs to that one, and stays o
   await window.session.flush();
 
   const titles = async (folder: string): Promise<string[]> => Object.keys((await restart(disk, folder)).texts());
-  expect(await titles('/p')).toEqual(['a', 'Untitled 1*', 'late*']);
+  expect(await titles('/p')).toEqual(['a', 'Untitled 1*']);
   expect(await titles('/q')).toEqual(['c*', 'Untitled 2*', 'b']);
   expect([...disk.drafts.values()]).toContain('newer');
+});
+
+test('no file of a project is read once the window has left it: the host would ask about each', async () => {
+  const disk = new TestDisk();
+  const names = ['a', 'b', 'c', 'd'];
+  for (const name of names) disk.files.set(`/p/${name}`, name);
+  const first = openTestWindow({ disk });
+  await first.workspace.openFolder('/p');
+  for (const name of [...names, 'b']) await first.editorTabs.openFilePath(`/p/${name}`);
+  await first.session.flush();
+  const window = await restart(disk, '/p');
+  disk.reads.length = 0;
+  window.answers.push('replace');
+  await window.workspace.openFolder('/q');
+  expect([window.texts(), disk.reads]).toEqual([{}, []]);
+});
+
+test('the tabs of a project are as they were when another one can not be opened', async () => {
+  const disk = new TestDisk();
+  for (const name of ['a', 'b']) disk.files.set(`/p/${name}`, name);
+  disk.closedFolders.add('/q');
+  const window = openTestWindow({ disk });
+  await window.workspace.openFolder('/p');
+  for (const name of ['a', 'b']) await window.editorTabs.openFilePath(`/p/${name}`);
+  window.type('mine ');
+  window.answers.push('replace');
+  await expect(window.workspace.openFolder('/q')).rejects.toThrow('EACCES');
+  for (const { tab } of window.groups.allTabs()) await window.editorTabs.openings.load(tab.id);
+  expect([window.workspace.folders, window.texts()]).toEqual([['/p'], { a: 'a', 'b*': 'mine b' }]);
+  await window.session.flush();
+  expect(disk.sessions.get('/p')!.tabs).toHaveLength(2);
 });
 
 test('who types on in a document while another project opens finds every letter with its own', async () => {

@@ -266,17 +266,18 @@ export function composeTabs(window: TabsWindow): Tabs {
     closeTab,
     async activateRoots({ folders, primary }) {
       await host.activateWorkspace(primary);
+      await session.closeTabsBehind(primary);
       await host.setWorkspaceRoots([...folders]);
       await host.watchFolders([...folders]);
     },
     onListenerError: (error) => window.reportBackgroundError('workspace listener', error),
     editsWritten: async () => window.editsWritten?.(),
     flushSession: (folders) => session.flush(folders),
-    whileLeaving: (...leaving) => session.whileLeaving(...leaving),
+    leaveSession: (...leaving) => session.leave(...leaving).finally(changed),
     confirmNotKept: (names) => askAboutLeavingUnsaved(window.choose, names),
     suspendExtensions: async () => plugins?.suspend(),
     reloadConfiguration: window.reloadConfiguration,
-    adoptSession: (primary, outgoing) => session.adopt(primary, outgoing),
+    adoptSession: (primary) => session.adopt(primary),
     scheduleSession,
     projectRootsChanged: window.projectChanged,
     chooseFolder: host.chooseFolder,

@@ -1,6 +1,6 @@
 import { failureText } from '#core/shared/text/failure-text.ts';
 import type { RootsIntent, RootsSnapshot } from './roots.ts';
-import type { RootsChange, WorkspaceController } from './workspace-controller.ts';
+import type { WorkspaceController } from './workspace-controller.ts';
 
 export interface ProjectSwitchPorts {
   /** The person has decided which folders they want. */
@@ -11,16 +11,16 @@ export interface ProjectSwitchPorts {
   readonly flushSession: (folders: readonly string[]) => Promise<readonly string[]>;
   /** Tells whose unsaved text would be lost; true when the person leaves the project all the same. */
   readonly confirmNotKept: (names: readonly string[]) => Promise<boolean>;
-  /** Until the move is over, open tabs are stored with the folders that the window leaves. Answers whether it may. */
-  readonly whileLeaving: (
-    outgoing: readonly string[],
+  /** Puts the session of the project aside while the window moves to another, and brings it back when that fails. */
+  readonly leaveSession: (
+    primary: string | null,
     mayLeave: () => Promise<boolean>,
     move: () => Promise<void>,
   ) => Promise<boolean>;
   readonly suspendExtensions: () => Promise<void>;
   readonly reloadConfiguration: () => Promise<void>;
-  /** Puts the tabs of the new project in place of those of the old one. */
-  readonly adoptSession: (primary: string | null, outgoing: readonly string[]) => Promise<void>;
+  /** Opens the tabs of the new project. */
+  readonly adoptSession: (primary: string | null) => Promise<void>;
   readonly scheduleSession: () => void;
   readonly notify: (message: string, isError?: boolean) => void;
 }
@@ -54,25 +54,31 @@ export class ProjectSwitch {
   }
 
   async #run(intent: RootsIntent): Promise<boolean> {
-    const { confirmNotKept, editsWritten, flushSession, scheduleSession, whileLeaving } = this.#ports;
-    const outgoing = this.#roots.current.folders;
+    const { confirmNotKept, editsWritten, flushSession, leaveSession, scheduleSession } = this.#ports;
     const mayLeave = async (): Promise<boolean> => {
       await editsWritten();
-      const notKept = await flushSession(outgoing);
+      const notKept = await flushSession(this.#roots.current.folders);
       return notKept.length === 0 || confirmNotKept(notKept);
     };
-    const hasMoved = await whileLeaving(outgoing, mayLeave, async () => {
-      const change = await this.#roots.apply(intent);
-      if (change.primaryChanged) await this.#adopt(change);
-    });
-    if (hasMoved) scheduleSession();
-    return hasMoved;
+    const { current, primaryChanged } = this.#roots.changeBy(intent);
+    if (primaryChanged) {
+      const hasMoved = await leaveSession(current.primary, mayLeave, async () => {
+        await this.#roots.apply(intent);
+        await this.#adopt(current.primary);
+      });
+      if (!hasMoved) return false;
+    } else {
+      if (!(await mayLeave())) return false;
+      await this.#roots.apply(intent);
+    }
+    scheduleSession();
+    return true;
   }
 
   /** The folders have moved: a part that fails is told, and the others go on. */
-  async #adopt({ previous, current }: RootsChange): Promise<void> {
+  async #adopt(primary: string | null): Promise<void> {
     const { adoptSession, notify } = this.#ports;
-    for (const step of [() => this.adoptConfiguration(), () => adoptSession(current.primary, previous.folders)]) {
+    for (const step of [() => this.adoptConfiguration(), () => adoptSession(primary)]) {
       await step().catch((error: unknown) => notify(failureText(error), true));
     }
   }

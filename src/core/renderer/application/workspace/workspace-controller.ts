@@ -53,10 +53,18 @@ export class WorkspaceController {
     return () => void this.#listeners.delete(listener);
   }
 
-  async apply(intent: RootsIntent): Promise<RootsChange> {
-    const { activateRoots, commitRoots, onListenerError, paths } = this.#ports;
+  /** What `apply` would make of the present folders. */
+  changeBy(intent: RootsIntent): RootsChange {
+    const { paths } = this.#ports;
     const previous = this.#current;
     const current = makeSnapshot(reduceIntent(previous.folders, intent, paths), previous.revision + 1, paths);
+    return { previous, current, primaryChanged: !isSamePrimary(previous, current, paths) };
+  }
+
+  async apply(intent: RootsIntent): Promise<RootsChange> {
+    const { activateRoots, commitRoots, onListenerError } = this.#ports;
+    const change = this.changeBy(intent);
+    const { previous, current } = change;
     try {
       await activateRoots(current);
       commitRoots(current);
@@ -64,8 +72,6 @@ export class WorkspaceController {
       throw new WorkspaceTransitionError(error, previous, current, await this.#rollBack(previous));
     }
     this.#current = current;
-    const primaryChanged = !isSamePrimary(previous, current, paths);
-    const change = { previous, current, primaryChanged };
     for (const listener of this.#listeners) {
       try {
         listener(change);

@@ -5,6 +5,7 @@ import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstre
 import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { AgentWorkspaceSharedCapacity } from '../../containment/capacity/shared-capacity.ts';
 import { runGit } from '../../containment/snapshot/testing.ts';
+import { leaseOwnerOf } from '../../workspace/project/session-ports.ts';
 import { TestLeases } from '../../workspace/testing.ts';
 import { TestReviews } from '../review/testing.ts';
 
@@ -224,4 +225,30 @@ test('what is taken out of a copy after it was looked at is not delivered, and s
   const delivery = { review: { leaseRevision, digest, key: 'once' }, target: { kind: 'working-copy' } };
   await streams.call('workstreamDeliver', { ...streams.at('stream'), ...delivery });
   expect(streams.tree()).toEqual({ 'a.txt': 'one\n', 'b.txt': 'new\n' });
+});
+
+test('a workstream whose copy reached the project by another way, or is gone, does not stay active', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  await streams.begin('first', 'second');
+  const { host } = streams.leases;
+  const owner = leaseOwnerOf(streams.caller);
+  for (const task of ['first', 'second']) {
+    await streams.create(task, task);
+    writeFileSync(path.join(await streams.enter(task, task), 'b.txt'), 'new\n');
+  }
+  const { leaseRevision, digest } = (await streams.call<Reviewed>('workstreamReview', streams.at('first'))).review;
+  const { lease } = await host.reattachWorkstream(owner, 'first');
+  // As it is after a crash, and after an apply that the person has finished.
+  const request = { revision: leaseRevision, reviewedDigest: digest, idempotencyKey: 'once' };
+  const options = { confirmVisibleReview: () => true, workstreamId: 'first' };
+  expect(await host.apply(owner, lease.leaseId, request, options)).toMatchObject({ ok: true });
+  const review = { leaseRevision, digest, key: 'once' };
+  const again = { ...streams.at('first'), review, target: { kind: 'working-copy' } };
+  expect(await streams.call('workstreamDeliver', again)).toMatchObject({ state: 'delivered' });
+
+  await host.discardWorkstream(owner, (await host.reattachWorkstream(owner, 'second')).lease.leaseId, 'second');
+  streams.restart();
+  await expect(streams.call('workstreamReview', streams.at('second'))).rejects.toThrow('workstream_stale');
+  expect(streams.stream('second').state).toBe('discarded');
+  expect(streams.reports).toEqual([]);
 });

@@ -49,10 +49,10 @@ export function composeAgentWorkspaces(
   const { sharedCapacity: capacity, containedAgents, createGit, findGit } = containment;
   const storeRoot = agentWorkspaceStore(userDataDirectory);
   const searchPath = (): string => person.user.pathWithUserToolDirectories(person.variables['PATH']);
-  const executable = findGit();
   const leases = new AgentWorkspaceLeaseHost({
     storeRoot,
     async git() {
+      const executable = findGit();
       if (executable === null) return null;
       const home = path.join(storeRoot, 'git-home');
       await mkdir(home, { recursive: true, mode: PRIVATE_DIRECTORY_MODE });
@@ -62,10 +62,11 @@ export function composeAgentWorkspaces(
       await containment.recovery;
       return await containedAgents.route();
     },
-    person:
-      executable === null
-        ? null
-        : personGit(executable, () => ({ ...person.variables, PATH: searchPath() }), processes.spawnSupervisedProcess),
+    person: personGit(
+      findGit() ?? 'git',
+      () => ({ ...person.variables, PATH: searchPath() }),
+      processes.spawnSupervisedProcess,
+    ),
     onDispatchedEffect: (pluginId) => plugins.onDispatchedEffect(pluginId),
     sharedCapacity: capacity,
     publicationOutcome: (receipt) => resolveReviewPublication(receipt, bridge.reviews),
