@@ -1,4 +1,6 @@
 /** What the operations on leases share: the records, their copies, and the order of the work on each. */
+import path from 'node:path';
+import type { AgentChange } from '#contracts/shared/ai-tasks/changes/change-set.ts';
 import type { LeaseAnswer, LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import type { WorkspaceSnapshot } from '../containment/snapshot/contract.ts';
 import type { SnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
@@ -14,6 +16,8 @@ export interface LeaseCorePorts {
   readonly git: SnapshotGit | null | (() => Promise<SnapshotGit | null>);
   /** Whether a project that is open here has the origin. Without it every origin counts. */
   readonly originInProject?: ((originRoot: string) => boolean) | undefined;
+  /** Told of each file of a project that an apply has moved. */
+  readonly onMoved?: ((from: string, to: string) => unknown) | undefined;
   readonly now: () => string;
   /** The end of the recovery. */
   readonly recovered: () => Promise<unknown>;
@@ -127,6 +131,12 @@ export class LeaseCore {
     } finally {
       this.#changes.delete(change);
     }
+  }
+
+  /** For what is kept by a file's path. Once more does no harm. */
+  tellMoves(originRoot: string, entries: readonly Pick<AgentChange, 'kind' | 'path' | 'from'>[] = []): void {
+    for (const { kind, from, path: to } of entries)
+      if (kind === 'rename' && from) this.#ports.onMoved?.(path.join(originRoot, from), path.join(originRoot, to));
   }
 
   async projectsSettled(): Promise<void> {

@@ -47,6 +47,8 @@ export interface AgentWorkspaceLeasePorts {
   readonly platform?: NodeJS.Platform;
   /** Without it nothing is counted but this store's own unresolved applies. */
   readonly sharedCapacity?: AgentWorkspaceSharedCapacity;
+  /** Told of each file of a project that an apply has moved, by its paths. */
+  readonly onMoved?: (from: string, to: string) => unknown;
   /** Whether the origin lies in a project that is open here. */
   readonly originInProject?: (originRoot: string) => boolean;
   readonly createInteractiveJoin?: (onEnd: () => void) => InteractiveJoin;

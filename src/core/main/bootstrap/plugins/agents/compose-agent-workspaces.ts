@@ -45,7 +45,7 @@ export function composeAgentWorkspaces(
   { hooks }: Pick<PluginProcessRights, 'hooks'>,
   containment: AgentContainment,
 ): AgentWorkspaces {
-  const { contexts, manager, person, plugins, processes, registry, userDataDirectory } = host;
+  const { contexts, history, manager, person, plugins, processes, registry, userDataDirectory } = host;
   const { sharedCapacity: capacity, containedAgents, createGit, findGit } = containment;
   const storeRoot = agentWorkspaceStore(userDataDirectory);
   const searchPath = (): string => person.user.pathWithUserToolDirectories(person.variables['PATH']);
@@ -68,6 +68,10 @@ export function composeAgentWorkspaces(
       processes.spawnSupervisedProcess,
     ),
     onDispatchedEffect: (pluginId) => plugins.onDispatchedEffect(pluginId),
+    onMoved: (from, to) =>
+      history
+        .moved(from, to, false)
+        .catch((error: unknown) => console.error(`[history] the versions of ${from} stay behind:`, error)),
     sharedCapacity: capacity,
     publicationOutcome: (receipt) => resolveReviewPublication(receipt, bridge.reviews),
     // Work that belongs to no window may concern any of them.
