@@ -48,8 +48,11 @@ test('the words that the window puts into a view follow the language', async () 
   const props = { orientation: 'horizontal', ...limits, ratioPermille: 300, splitRevision: 0 } as const;
   const tree = { op: 'tree', id: 2, props: { treeId: 'none' } } as const;
   const view = await createWidgetHost().mount(
-    ...[...child(1, 'div'), { op: 'split-pane', id: 1, props } as const],
-    ...[...child(2, 'div', 1), ...child(3, 'div', 1), tree],
+    ...child(1, 'div'),
+    { op: 'split-pane', id: 1, props } as const,
+    ...child(2, 'div', 1),
+    ...child(3, 'div', 1),
+    tree,
   );
   const words = () => [view.root.querySelector('[role=separator]')?.ariaLabel, view.surface.element(2).textContent];
   expect(words()).toEqual(['Resize the panes', 'The plugin does not provide this tree.']);
