@@ -134,6 +134,10 @@ test('a mark runs one test; its failure opens under its line; a save makes it gr
   await editing.text.locator('.cm-activeLine', { hasText: 'throw new RangeError' }).waitFor();
   // There is no agent.
   expect(await person.results.getByRole('button', { name: 'Send failures to agent' }).count()).toBe(0);
+  await editing.run('Repeat a failed test in another order');
+  await page.getByRole('dialog').getByRole('textbox').fill('7');
+  await page.keyboard.press('Enter');
+  await page.getByText('fails in the order of seed 7').first().waitFor();
 
   await editing.tab('tides.test.js').first().click();
   await person.moreAction('Continuous tests');

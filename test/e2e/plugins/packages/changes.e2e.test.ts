@@ -530,6 +530,7 @@ test(
 
     await ada.openPlugins();
     await ada.card.getByRole('switch').uncheck();
+    await ada.card.getByRole('button', { name: 'Reload' }).waitFor({ state: 'detached', ...PATIENT });
     for (const name of ['Uninstall', 'Delete the plugin’s secrets', 'Keep the plugin’s unsaved texts'])
       await ada.press(name);
     await ada.page.locator('.plugin-retained-row').waitFor(PATIENT);
