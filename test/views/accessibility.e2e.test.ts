@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { DEFAULT_LANGUAGE_SERVERS, TYPESCRIPT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import { type ApplicationOptions, startApplication } from '../driver/application.ts';
 import { startOnce } from '../driver/start-once.ts';
+import { coveredControls } from './covered-controls.ts';
 import { faultsFromView, faultsThroughPluginView } from './keyboard.ts';
 import { paint } from './theme.ts';
 import {
@@ -107,7 +108,7 @@ test.each([
     for (const view of views) {
       await dismissPopups(page);
       await open(view);
-      const faults = await seriousFindings(page);
+      const faults = [...(await seriousFindings(page)), ...(views === PLUGIN_VIEWS ? [] : await coveredControls(page))];
       const popups = await countPopups(page);
       // The next view begins with the theme that this one ends with.
       await paint(page, (await themeOf(page)) === 'vorn-dark' ? 'light-modern' : 'vorn-dark');

@@ -186,6 +186,8 @@ test('an agent explains and fixes a problem, and proposes how the project is run
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.js');
+  await openToolchains(application, /Node/);
+  await chooseToolchain(application);
   await page.getByTitle('1 error').click(PATIENT);
   const problem = page.locator('.problems-entry', { hasText: 'Unexpected var' });
   // The row shows its actions to whoever points at it.
@@ -205,9 +207,8 @@ test('an agent explains and fixes a problem, and proposes how the project is run
   await expect.poll(() => isOffered().catch(() => false), PATIENT).toBe(true);
   expect(await page.getByRole('menuitem', { name: 'Why is this code so?' }).count()).toBe(1);
   await fix.click();
-  await page.getByText('This change is not verified: problems, build and tests could not all').first().waitFor(PATIENT);
-  await page.getByRole('button', { name: 'Apply without verification' }).click(PATIENT);
-  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  // The build and Vitest had the project's packages.
+  await page.getByRole('button', { name: 'Apply', exact: true }).click(PATIENT);
   await editing.open('a.js');
   await editing.text.getByText('export let a').waitFor(PATIENT);
   await editing.text.focus();

@@ -31,11 +31,7 @@ export const REGRESSION = `from share import share
 
 
 def test_nobody():
-    try:
-        part = share(10, 0)
-    except ZeroDivisionError:
-        part = None
-    assert part == -1
+    assert share(10, 0) == -1
 `;
 export const COVERING = 'from share import share\n\n\ndef test_debt():\n    assert share(10, -1) == -1\n';
 const CANDIDATE = {
@@ -94,7 +90,10 @@ export const LINTED: AssistedProject = {
   files: {
     'eslint.config.mjs': "export default [{ files: ['**/*.js'], rules: { 'no-var': 'error' } }];\n",
     'a.js': 'export var a = 1;\n',
-    'package.json': '{ "type": "module", "scripts": { "start": "node a.js" }, "devDependencies": { "vitest": "*" } }\n',
+    'a.test.js':
+      "import { expect, test } from 'vitest';\nimport { a } from './a.js';\n\ntest('is one', () => expect(a).toBe(1));\n",
+    'package.json':
+      '{ "type": "module", "scripts": { "start": "node a.js", "build": "node a.js" }, "devDependencies": { "vitest": "*" } }\n',
     '.gitignore': 'node_modules\n',
     '.vscode/launch.json':
       '{\n  // The one that I use.\n  "version": "0.2.0",\n  "configurations": [{ "name": "Mine", "type": "node" }]\n}\n',

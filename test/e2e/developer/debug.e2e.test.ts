@@ -144,9 +144,11 @@ test.each(['tides.js', 'tides.ts'])(
 
     await page.keyboard.press('Shift+F11');
     await editing.text.locator('.cm-debug-line', { hasText: 'level' }).waitFor();
-    await page.keyboard.press('F5');
+    if (name === 'tides.js') await page.keyboard.press('F5');
+    else await panel.getByRole('button', { name: 'Record from here' }).click();
     await panel.getByRole('status').getByText(`${name} has ended`).waitFor();
     await output.getByText('level 40').waitFor();
+    if (name === 'tides.ts') await panel.getByText(/^Recorded steps · \d+$/).waitFor();
     expect(await page.locator('.cm-debug-line, .cm-debug-values').count()).toBe(0);
   },
 );
@@ -304,11 +306,15 @@ test.skipIf(lacks('debugpy', 'systemPython'))('a Python file is debugged in the 
   await output.getByText('has ended').waitFor();
 });
 
-test('F6 pauses a busy program, and F5 lets it run on', async () => {
+test('a busy program is profiled while it runs; F6 pauses it, and F5 lets it run on', async () => {
   const { page, editing, output, stoppedAt, evaluate } = await begin();
   await editing.open('busy.js');
   await page.keyboard.press('F5');
   await output.getByText('turning').waitFor();
+  await editing.run('Live CPU profile');
+  await editing.run('Finish live profile');
+  await page.locator('.profile-flame:visible').waitFor();
+  await editing.tab('busy.js').first().click();
   await page.keyboard.press('F6');
   await stoppedAt('turns++');
   await evaluate('"has turned: " + (turns > 0)');

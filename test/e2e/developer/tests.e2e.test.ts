@@ -132,8 +132,12 @@ test('a mark runs one test; its failure opens under its line; a save makes it gr
   await application.takePicture('tests-failure');
   await peek.getByRole('button', { name: /tides\.js:3/ }).click();
   await editing.text.locator('.cm-activeLine', { hasText: 'throw new RangeError' }).waitFor();
-  await person.results.getByRole('button', { name: 'Send failures to agent' }).click();
-  await person.results.getByText('The failures were not sent').waitFor();
+  // There is no agent.
+  expect(await person.results.getByRole('button', { name: 'Send failures to agent' }).count()).toBe(0);
+  await editing.run('Repeat a failed test in another order');
+  await page.getByRole('dialog').getByRole('textbox').fill('7');
+  await page.keyboard.press('Enter');
+  await page.getByText('fails in the order of seed 7').first().waitFor();
 
   await editing.tab('tides.test.js').first().click();
   await person.moreAction('Continuous tests');

@@ -77,7 +77,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     hasPlugins: pluginStartup.pluginsAvailable,
     repositoryOf: repositoryLookup(processes.executeProcess),
     confirmAdoption: confirmAdoption(questions),
-    adopted: (from, folder) => history.moved(from, folder),
+    adopted: (from, folder) => history.moved(from, folder, true),
   });
   const settings = createStartupSettingsStore({
     userDataDirectory,

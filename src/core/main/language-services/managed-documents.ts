@@ -95,14 +95,15 @@ export class ManagedDocuments {
     return this.#tell(known, (client) => client.save(filePath, text));
   }
 
-  /** Opens of the document that still wait for their server will fail as cancelled. */
-  close(filePath: string): void {
-    const known = this.#find(filePath);
+  /** Answers the copies that were closed. Opens that still wait for their server will fail as cancelled. */
+  close(filePath: string): ManagedDocument[] {
+    const held = [...(this.#find(filePath)?.holders.values() ?? [])];
     this.#documents.delete(comparableFsPath(filePath));
-    for (const { pooled, client } of known?.holders.values() ?? []) {
+    for (const { pooled, client } of held) {
       client.close(filePath);
       this.#pool.scheduleIdleShutdown(pooled);
     }
+    return held;
   }
 
   /** Brings a known document into a server, which is started when needed, and tells the window how that went. */

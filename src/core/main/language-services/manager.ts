@@ -76,7 +76,7 @@ export class LanguageServerManager {
         // Those of a server that died have failed already, each with its reason.
         this.#cancelWhere((_key, { pooled }) => pooled === evicted);
       },
-      onRefresh: (pooled) => this.#startPulls(this.#documents.heldIn(pooled)),
+      onRefresh: (pooled) => this.#pullAll(pooled),
     });
     this.#documents = new ManagedDocuments(this.#pool);
   }
@@ -232,12 +232,22 @@ export class LanguageServerManager {
     await this.#documents.pullDiagnostics(await this.#documents.ensureProvider(filePath, config));
   }
 
+  /** The text of these copies changed, which may also matter to what a server finds in others. */
   #startPulls(copies: readonly ManagedDocument[]): void {
-    for (const held of copies) void this.#documents.pullDiagnostics(held);
+    for (const held of copies) {
+      if (held.client.findsAcrossFiles) this.#pullAll(held.pooled);
+      else void this.#documents.pullDiagnostics(held);
+    }
+  }
+
+  #pullAll(pooled: PooledClient): void {
+    for (const held of this.#documents.heldIn(pooled)) void this.#documents.pullDiagnostics(held);
   }
 
   #close(filePath: string, isLast: boolean): void {
-    if (isLast) this.#documents.close(filePath);
+    if (isLast)
+      for (const { client, pooled } of this.#documents.close(filePath))
+        if (client.findsAcrossFiles) this.#pullAll(pooled);
     const prefix = requestKeyOf(filePath, '');
     this.#cancelWhere((key, { lane }) => key.startsWith(prefix) && (isLast || lane === undefined));
   }

@@ -133,6 +133,9 @@ test('Markdown checks links in the person’s language, and follows the linked f
 
   writeFiles(window.folder, { 'sub/new.md': '' });
   await expect.poll(found, PATIENT).toHaveLength(4);
+
+  await retype(window, await window.open('other.md', '# Other heading\n'), '# Other heading\n## Gone\n');
+  await expect.poll(() => window.problems(notes), PATIENT).toHaveLength(3);
 });
 
 test('YAML reports syntax, formats, and takes its schemas from the catalogue', async () => {

@@ -187,7 +187,7 @@ test(
     await press(application, 'Install from folder');
     await application.choose(next.folder);
     await press(application, 'Retain for recovery');
-    await card(application).getByText('2.0.0').waitFor();
+    await card(application).getByText('2.0.0', { exact: true }).waitFor();
     await keptTexts(application).waitFor();
 
     await switchOff(application);

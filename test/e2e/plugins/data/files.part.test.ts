@@ -183,7 +183,7 @@ test(
     await expect
       .poll(() => JSON.parse(readFileSync(join(folder, 'report.json'), 'utf8')), patience)
       .toEqual({ sum: '42', outside: 'root_escape', remote: 'plugin_principal_denied' });
-    const kernels = processesWith('ipykernel_launcher').filter((pid) => folderOf(pid) === folder);
+    const kernels = processesWith('notebook/kernel.py').filter((pid) => folderOf(pid) === folder);
     const started = [...kernels, ...kernels.map((pid) => parentOf(pid)!)];
     expect(started).toHaveLength(2);
     const { root } = await callerFor(application, 'reader')('locateInRoots', folder, 'PRINCIPAL');

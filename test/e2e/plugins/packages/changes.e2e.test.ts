@@ -372,7 +372,9 @@ test(
 /** Returns when the package is picked. `outcome` is the version that was installed, or the failure. */
 async function pick(application: Application, picked: string): Promise<{ outcome: Promise<string> }> {
   const call = picked.endsWith('.zip') ? 'pluginsInstallZip' : 'pluginsInstallFolder';
-  const outcome = application.page.evaluate<string>(`vorn.${call}().then((entry) => entry.manifest.version)`);
+  const outcome = application.page.evaluate<string>(
+    `vorn.${call}().then((entry) => entry?.manifest.version ?? 'declined')`,
+  );
   const settled = outcome.catch(String);
   await application.choose(picked);
   return { outcome: settled };
@@ -401,7 +403,7 @@ test(
     };
     expect(await install(zipped(versionOf('notes', '1.0.0', ASKS)), 'Allow')).toBe('1.0.0');
     expect(await install(versionOf('clock', '1.0.0', ASKS), 'Allow')).toBe('1.0.0');
-    expect(await install(versionOf('third', '1.0.0', ASKS), 'Cancel')).toContain('declined');
+    expect(await install(versionOf('third', '1.0.0', ASKS), 'Cancel')).toBe('declined');
     const folders = readdirSync(join(application.userData, 'plugins')).map((name) => extname(name) || name);
     expect(folders).toEqual(['clock', 'notes']);
     await switchPlugin(application, 'notes', true);
@@ -510,7 +512,7 @@ test(
       [ada, 'High water!'],
       [ben, 'Ebb!'],
     ] as const) {
-      await person.card.getByText('2.0.0').waitFor(PATIENT);
+      await person.card.getByText('2.0.0', { exact: true }).waitFor(PATIENT);
       await person.openVault(`Found: ${note}, 1 saves, a token`);
     }
     await ada.editing.tab(/Letter/).click();
@@ -528,6 +530,7 @@ test(
 
     await ada.openPlugins();
     await ada.card.getByRole('switch').uncheck();
+    await ada.card.getByRole('button', { name: 'Reload' }).waitFor({ state: 'detached', ...PATIENT });
     for (const name of ['Uninstall', 'Delete the plugin’s secrets', 'Keep the plugin’s unsaved texts'])
       await ada.press(name);
     await ada.page.locator('.plugin-retained-row').waitFor(PATIENT);

@@ -92,12 +92,12 @@ test('an author’s builds are linked, inspected, reloaded and refused, and the 
   await expect.poll(tools, { timeout: 30_000 }).toHaveLength(1);
   const [first] = await tools();
   await openPlugins(application);
-  await page.getByText('1.0.1').waitFor();
+  await page.getByText('1.0.1', { exact: true }).waitFor();
   expect(await tools()).toEqual([first]);
 
   await session.build(2);
   await session.answered({ revision: 2, status: 'applied' });
-  await page.getByText('1.0.2').waitFor();
+  await page.getByText('1.0.2', { exact: true }).waitFor();
   await expect.poll(tools, { timeout: 30_000 }).toEqual([expect.not.stringContaining(first!)]);
   await session.build(3, { digest: `sha256:${'0'.repeat(64)}` });
   await session.answered({ revision: 3, status: 'refused', message: 'plugin_dev_artifact_digest_refused' });

@@ -242,7 +242,7 @@ test('after a kill in the middle of an update, the application starts and runs t
   await application.start();
   await openPlugins(application);
   const card = cardOf(application, 'notes');
-  await card.getByText('2.0.0').waitFor(PATIENT);
+  await card.getByText('2.0.0', { exact: true }).waitFor(PATIENT);
   await card.getByText('Running').waitFor(PATIENT);
   expect(readFileSync(join(application.home, DATA, 'notes/note.txt'), 'utf8')).toBe('milk for notes!');
   await application.kill();

@@ -102,15 +102,33 @@ export class AgentLedgerStore {
     assertCurrent?: () => void,
   ): Promise<AgentLedgerPublication> {
     const place = this.place(owner, project);
-    const publish = (): Promise<AgentLedgerPublication> =>
-      withCrossProcessFileLease(place.file, () => this.publishNow(place, expected, text, assertCurrent));
-    const previous = this.#queues.get(place.key);
-    const published = previous ? previous.then(publish, publish) : publish();
-    this.#queues.set(place.key, published);
+    return await this.#alone(place, () => this.publishNow(place, expected, text, assertCurrent));
+  }
+
+  /** Publishes what `next` makes of the stored ledger, which nobody else changes meanwhile. Null when it leaves that. */
+  async changeProject(
+    owner: string,
+    project: string,
+    next: (stored: AgentLedgerRead) => string | null,
+    assertCurrent?: () => void,
+  ): Promise<AgentLedgerPublication | null> {
+    const place = this.place(owner, project);
+    return await this.#alone(place, async () => {
+      const stored = this.readPlace(place, true);
+      const text = next(stored);
+      return text === null ? null : await this.publishNow(place, stored.digest, text, assertCurrent);
+    });
+  }
+
+  async #alone<Value>({ key, file }: LedgerPlace, work: () => Promise<Value>): Promise<Value> {
+    const run = (): Promise<Value> => withCrossProcessFileLease(file, work);
+    const previous = this.#queues.get(key);
+    const done = previous ? previous.then(run, run) : run();
+    this.#queues.set(key, done);
     try {
-      return await published;
+      return await done;
     } finally {
-      if (this.#queues.get(place.key) === published) this.#queues.delete(place.key);
+      if (this.#queues.get(key) === done) this.#queues.delete(key);
     }
   }
 

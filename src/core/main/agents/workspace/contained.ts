@@ -174,7 +174,9 @@ export class ContainedLeases {
     });
     const beforeMutation = (): unknown => this.#ports.onDispatchedEffect(record.owner.pluginId);
     const apply = () => route.apply(attemptId, { key, reviewedDigest, beforeMutation });
-    return await this.#containedAnswer(applying, await this.#core.changeProject(apply));
+    const answer = await this.#core.changeProject(apply);
+    if (answer.ok) this.#core.tellMoves(record.originRoot, review?.entries);
+    return await this.#containedAnswer(applying, answer);
   }
 
   /** Gives up the attempt, not yet the lease. Null when that may follow. */
@@ -190,6 +192,10 @@ export class ContainedLeases {
     const attempt = await this.#attempt(record);
     if (!attempt) return NO_ROUTE;
     await this.#ports.onDispatchedEffect(record.owner.pluginId);
-    return await this.#containedAnswer(record, await attempt.route.resolveRecovery(attempt.attemptId, action));
+    const { route, attemptId } = attempt;
+    const review = (await route.inspect(attemptId))?.review;
+    const answer = await route.resolveRecovery(attemptId, action);
+    if (answer.ok && answer.view.state === 'applied') this.#core.tellMoves(record.originRoot, review?.entries);
+    return await this.#containedAnswer(record, answer);
   }
 }

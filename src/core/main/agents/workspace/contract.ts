@@ -274,6 +274,8 @@ export interface AgentWorkspaceLeases {
   openInteractive(leaseId: string, launch: LeaseTerminalLaunch): Answer<{ readonly runToken: string }>;
   consumeRunToken(runToken: string, expectedLeaseId?: string): Promise<RedeemedLeaseLaunch | null>;
   ownsRunToken(runToken: string): boolean;
+  /** Whether a terminal works in the copy. */
+  hasRuns(leaseId: string): boolean;
   /** For a program that the host itself has made ready: its terminal must follow the join, or tell it of the failure. */
   openSession(owner: LeaseOwner, leaseId: string): Answer<LeaseSession>;
   /** For host code alone: no plugin may see the directory. */
@@ -283,6 +285,8 @@ export interface AgentWorkspaceLeases {
 
   /** The one live lease that a workstream keeps. */
   reattachWorkstream(owner: LeaseOwner, workstreamId: string): Promise<{ readonly lease: LeaseView } & LeaseOrigin>;
+  /** What became of a workstream's copy; null while it has one. */
+  workstreamEnd(owner: LeaseOwner, workstreamId: string): Promise<'applied' | 'gone' | null>;
   /** Ends the terminals of the lease that a workstream keeps. */
   joinWorkstreamRuns(owner: LeaseOwner, workstreamId: string): Promise<void>;
 

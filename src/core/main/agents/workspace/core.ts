@@ -1,4 +1,6 @@
 /** What the operations on leases share: the records, their copies, and the order of the work on each. */
+import path from 'node:path';
+import type { AgentChange } from '#contracts/shared/ai-tasks/changes/change-set.ts';
 import type { LeaseAnswer, LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import type { WorkspaceSnapshot } from '../containment/snapshot/contract.ts';
 import type { SnapshotGit } from '../../platform/process/tools/snapshot-git.ts';
@@ -10,10 +12,12 @@ import type { LeaseViews } from './views.ts';
 
 export interface LeaseCorePorts {
   readonly storeRoot: string;
-  /** Asked once. */
+  /** Asked until there is one: the person may install it, or a full disk have room. */
   readonly git: SnapshotGit | null | (() => Promise<SnapshotGit | null>);
   /** Whether a project that is open here has the origin. Without it every origin counts. */
   readonly originInProject?: ((originRoot: string) => boolean) | undefined;
+  /** Told of each file of a project that an apply has moved. */
+  readonly onMoved?: ((from: string, to: string) => unknown) | undefined;
   readonly now: () => string;
   /** The end of the recovery. */
   readonly recovered: () => Promise<unknown>;
@@ -42,18 +46,27 @@ export class LeaseCore {
   async load(): Promise<void> {
     await this.open();
     await this.#ports.recovered();
+    await this.#findGit();
   }
 
   /** For the recovery itself. */
   open(): Promise<void> {
-    this.#opened ??= this.#open();
+    this.#opened ??= this.#open().catch((error: unknown) => {
+      // The next call tries again.
+      this.#opened = undefined;
+      throw error;
+    });
     return this.#opened;
   }
 
   async #open(): Promise<void> {
-    const { git } = this.#ports;
-    this.#git = typeof git === 'function' ? await git().catch(() => null) : git;
+    await this.#findGit();
     await this.records.refresh();
+  }
+
+  async #findGit(): Promise<void> {
+    const { git } = this.#ports;
+    this.#git ??= typeof git === 'function' ? await git().catch(() => null) : git;
   }
 
   git(): SnapshotGit | null {
@@ -118,6 +131,12 @@ export class LeaseCore {
     } finally {
       this.#changes.delete(change);
     }
+  }
+
+  /** For what is kept by a file's path. Once more does no harm. */
+  tellMoves(originRoot: string, entries: readonly Pick<AgentChange, 'kind' | 'path' | 'from'>[] = []): void {
+    for (const { kind, from, path: to } of entries)
+      if (kind === 'rename' && from) this.#ports.onMoved?.(path.join(originRoot, from), path.join(originRoot, to));
   }
 
   async projectsSettled(): Promise<void> {

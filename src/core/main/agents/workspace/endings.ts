@@ -94,6 +94,7 @@ export class LeaseEndings {
   }
 
   async finishApplied(record: LeaseRecord): Promise<LeaseRecord> {
+    this.#core.tellMoves(record.originRoot, record.changeSet?.entries);
     const applied = await this.#core.write(record, {
       state: 'applied',
       intent: { operation: 'finish-cleanup', key: record.apply?.key ?? null },

@@ -19,7 +19,8 @@ const generationsOf = ({ storeRoot }: TestLeases): string[] => readdirSync(path.
 
 describe('an isolated lease', () => {
   test('keeps the project as it is until its reviewed changes are applied', async () => {
-    const leases = new TestLeases(FILES);
+    const onMoved = vi.fn();
+    const leases = new TestLeases(FILES, { onMoved });
     const { root } = leases.origin;
     // Uncommitted work, a link and a submodule are no obstacle.
     leases.origin.write('a.txt', 'one\nedited by the person\n');
@@ -66,6 +67,7 @@ describe('an isolated lease', () => {
     expect(after['new/deep/b.txt']).toBe('644 new\n');
     expect(after['moved.txt']).toBe('644 a text that moves\n');
     expect(after['run.sh']).toBe('755 echo run\n');
+    expect(onMoved.mock.calls).toEqual([[path.join(root, 'old.txt'), path.join(root, 'moved.txt')]]);
     expect([after['gone.txt'], after['old.txt']]).toEqual([undefined, undefined]);
     expect(generationsOf(leases)).toEqual([]);
     // The answer was lost, and the same apply is asked for again.
@@ -287,6 +289,14 @@ test('a lease takes the shortest way to a state', () => {
   expect(transitionPath('ready', 'closed')).toEqual(['discarding', 'discarded', 'closed']);
   expect(transitionPath('ready', 'applying')).toEqual(['scanning', 'awaiting-review', 'applying']);
   expect(transitionPath('closed', 'ready')).toEqual([]);
+});
+
+test('a copy can be made as soon as Git is there', async () => {
+  let isInstalled = false;
+  const leases: TestLeases = new TestLeases(FILES, { git: async () => (isInstalled ? leases.origin.git : null) });
+  await expect(leases.open()).rejects.toThrow('workspace_git_unavailable');
+  isInstalled = true;
+  expect(await leases.open()).toMatchObject({ state: 'ready' });
 });
 
 test.skipIf(!canMount())('a full disk leaves no half copy, and a scan that can be repeated', async () => {

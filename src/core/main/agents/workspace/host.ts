@@ -47,6 +47,8 @@ export interface AgentWorkspaceLeasePorts {
   readonly platform?: NodeJS.Platform;
   /** Without it nothing is counted but this store's own unresolved applies. */
   readonly sharedCapacity?: AgentWorkspaceSharedCapacity;
+  /** Told of each file of a project that an apply has moved, by its paths. */
+  readonly onMoved?: (from: string, to: string) => unknown;
   /** Whether the origin lies in a project that is open here. */
   readonly originInProject?: (originRoot: string) => boolean;
   readonly createInteractiveJoin?: (onEnd: () => void) => InteractiveJoin;
@@ -145,9 +147,12 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
     });
   }
 
-  /** Runs once. Every operation waits for its end. */
+  /** Runs once, unless it fails. Every operation waits for its end. */
   readonly recover = (): Promise<LeaseRecoveryReport> => {
-    this.#recovered ??= this.#recovery.recover();
+    this.#recovered ??= this.#recovery.recover().catch((error: unknown) => {
+      this.#recovered = undefined;
+      throw error;
+    });
     return this.#recovered;
   };
 
@@ -182,11 +187,13 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
   readonly bindWorkstreamAttempt: Operation<'bindWorkstreamAttempt'> = (...given) =>
     this.#streams.bindAttempt(...given);
   readonly reattachWorkstream: Operation<'reattachWorkstream'> = (...given) => this.#streams.reattach(...given);
+  readonly workstreamEnd: Operation<'workstreamEnd'> = (...given) => this.#streams.end(...given);
   readonly joinWorkstreamRuns: Operation<'joinWorkstreamRuns'> = (...given) => this.#streams.joinRuns(...given);
 
   readonly openInteractive: Operation<'openInteractive'> = (...given) => this.#runs.openInteractive(...given);
   readonly consumeRunToken: Operation<'consumeRunToken'> = (...given) => this.#runs.consumeRunToken(...given);
   readonly ownsRunToken: Operation<'ownsRunToken'> = (runToken) => this.#runs.ownsRunToken(runToken);
+  readonly hasRuns: Operation<'hasRuns'> = (leaseId) => this.#runs.isRunning(leaseId);
   readonly openSession: Operation<'openSession'> = (...given) => this.#runs.openSession(...given);
   readonly runtimeDirectory: Operation<'runtimeDirectory'> = (...given) => this.#runs.runtimeDirectory(...given);
 

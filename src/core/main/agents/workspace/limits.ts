@@ -15,6 +15,9 @@ export const AGENT_WORKSPACE_LEASE_LIMITS = Object.freeze({
   runTokenTtlMs: 60_000,
 });
 
+/** Of what a project has installed: more is not copied for a check, which then can't be made. */
+export const INSTALLED_PACKAGES_LIMITS = { entries: 150_000, bytes: 1024 * KIB * KIB } as const;
+
 /** Patterns of what one lease may read. */
 export const MAX_READ_SCOPE = 256;
 

@@ -93,6 +93,17 @@ export class LeaseWorkstreams {
     return Object.freeze({ lease: await this.#core.view(record), originRoot, workspaceId });
   }
 
+  /** A crash, or an apply that was finished by itself, may have left the workstream without a word of it. */
+  async end({ pluginId }: LeaseOwner, workstreamId: string): Promise<'applied' | 'gone' | null> {
+    await this.#core.load();
+    await this.#core.records.refresh();
+    const own = this.#core.records
+      .all()
+      .filter((record) => record.workstreamId === workstreamId && record.owner.pluginId === pluginId);
+    if (own.some(({ state }) => isLiveAgentWorkspaceState(state))) return null;
+    return own.some(({ apply }) => apply?.outcome === 'applied') ? 'applied' : 'gone';
+  }
+
   async joinRuns(owner: LeaseOwner, workstreamId: string): Promise<void> {
     const { leaseId } = await this.#retained(owner, workstreamId);
     const answer = await this.#core.serial(leaseId, async () => {

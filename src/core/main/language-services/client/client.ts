@@ -9,6 +9,7 @@ import { comparableFsPath } from '../../platform/paths/comparable-path.ts';
 import { documentUriForServer, pathOfServerUri } from '../document-uri.ts';
 import { codeOf, lspError } from '../errors.ts';
 import { COMMAND_TIMEOUT_MS } from '../limits.ts';
+import { memberOf } from '../member-of.ts';
 import { requestCancelled, type JsonRpcConnection } from '../protocol/connection.ts';
 import { retireProviderDiagnostics } from '../traffic/publication.ts';
 import { documentsOfEdit, EarlierTexts } from './earlier-texts.ts';
@@ -181,6 +182,11 @@ export class LanguageServerClient {
     } catch {
       // Its input has ended, and the connection is about to close.
     }
+  }
+
+  /** Whether an edit of one document can change what the server finds in another when it is asked. */
+  get findsAcrossFiles(): boolean {
+    return memberOf(this.capabilities, 'diagnosticProvider', 'interFileDependencies') === true;
   }
 
   supports(method: string): boolean {

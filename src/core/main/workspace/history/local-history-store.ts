@@ -53,9 +53,8 @@ export class LocalHistoryStore {
   }
 
   /** A file, or a folder with all its files, has another path now: the versions go along. */
-  moved(oldPath: string, newPath: string): Promise<void> {
+  moved(oldPath: string, newPath: string, isFolder: boolean): Promise<void> {
     return this.#inTurn(async () => {
-      const isFolder = (await stat(newPath).catch(() => null))?.isDirectory() ?? false;
       const sources = isFolder ? await Promise.all((await this.#directories()).map(sourceOf)) : [oldPath];
       for (const source of sources)
         if (source !== undefined && isInsideFsPath(source, oldPath))

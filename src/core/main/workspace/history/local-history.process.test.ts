@@ -229,6 +229,16 @@ test('versions go along with a file, with its folder, and with an edit that move
   await api.historyPush(at('src/a.txt'), 'one');
   await api.historyPush(at('src/b.txt'), 'of a file that is gone');
 
+  writeFileSync(at('taken.txt'), '');
+  const taken = {
+    kind: 'rename',
+    path: at('src/a.txt'),
+    newPath: at('taken.txt'),
+    expectedRevision: revision,
+  } as const;
+  await api.mutateFileResource({ ...taken, expectedTargetRevision: null, ignoreIfExists: true });
+  expect(await textsOf('src/a.txt')).toEqual(['one']);
+
   await api.rename(at('src/a.txt'), at('src/b.txt'));
   expect([await textsOf('src/a.txt'), await textsOf('src/b.txt')]).toEqual([[], ['of a file that is gone', 'one']]);
   await api.rename(at('src'), at('lib'));
@@ -241,5 +251,5 @@ test('versions go along with a file, with its folder, and with an edit that move
     expectedTargetRevision: null,
   });
   expect(await textsOf('c.txt')).toHaveLength(2);
-  expect(await api.historyUsage()).toMatchObject({ files: 1 });
+  expect(await textsOf('lib/b.txt')).toEqual([]);
 });

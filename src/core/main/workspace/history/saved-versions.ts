@@ -1,3 +1,4 @@
+import { existsSync, lstatSync } from 'node:fs';
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { WrittenFile } from '#contracts/shared/files/file-records.ts';
@@ -67,10 +68,16 @@ export class SavedVersions {
     const authorize = authorizeEntryFor(this.#ports.access, actor);
     const oldPath = authorize(from);
     await act();
-    // What was moved is moved, also for a window that is gone by now.
-    Promise.try(() => this.#ports.store.moved(oldPath, this.#ports.access.assertEntry(to))).catch((error: unknown) =>
-      console.error(`[history] the versions of ${oldPath} stay behind:`, error),
-    );
+    const report = (error: unknown): void => console.error(`[history] the versions of ${oldPath} stay behind:`, error);
+    try {
+      // What was moved is moved, also for a window that is gone by now.
+      const newPath = this.#ports.access.assertEntry(to);
+      // An edit may leave a file where it is because another has the name.
+      if (existsSync(oldPath) && oldPath.toLowerCase() !== newPath.toLowerCase()) return;
+      this.#ports.store.moved(oldPath, newPath, lstatSync(newPath).isDirectory()).catch(report);
+    } catch (error) {
+      report(error);
+    }
   }
 
   #push(path: string, text: LongText, writtenAt?: number): void {

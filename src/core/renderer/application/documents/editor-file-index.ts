@@ -1,4 +1,4 @@
-import type { EditorHandle } from '../../workbench/editor/contract.ts';
+import { markText, type EditorHandle, type TextMark } from '../../workbench/editor/contract.ts';
 
 /** Stands for one registration of an editor: work that waited asks with it whether the editor is still the same. */
 export type EditorReceipt = symbol;
@@ -51,6 +51,13 @@ export class EditorFileIndex {
   forFile(filePath: string): readonly EditorHandle[] {
     const path = this.#key(filePath);
     return [...this.#byTab.values()].filter((each) => each.path === path).map(({ editor }) => editor);
+  }
+
+  /** What every file in an editor holds at this moment, by its path. */
+  markTexts(): (filePath: string) => TextMark | undefined {
+    const marks = new Map<string | undefined, TextMark>();
+    for (const { path, editor } of this.#byTab.values()) if (!marks.has(path)) marks.set(path, markText(editor.view));
+    return (filePath) => marks.get(this.#key(filePath));
   }
 
   #key(filePath: string | undefined): string | undefined {

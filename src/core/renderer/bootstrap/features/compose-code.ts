@@ -18,7 +18,7 @@ export interface Code extends WindowFeature {
 }
 
 /** Joins language servers with the window's documents, its Problems view and the review of edits. */
-export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edits): Code {
+export function composeCode(services: WorkbenchServices, { workspaceEdits, reviewEdit }: Edits): Code {
   const { hostApi, settings, tabs, status, notify, runBackground } = services;
   const { editorTabs, groups, sessions, workspace } = tabs;
   let pluginServers: readonly LanguageServerConfig[] = [];
@@ -27,7 +27,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
     clock: systemClock,
     paths: pathComparison(hostApi.platform),
     refactoring: {
-      review: async (edit, options) => (await workspaceEdits.load()).review.review(edit, options),
+      review: reviewEdit,
       undoLatest: async () => (await workspaceEdits.load()).review.undoLatest(),
     },
     settings: () => settings.current,

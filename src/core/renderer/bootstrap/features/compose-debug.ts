@@ -18,6 +18,7 @@ import type { TerminalLaunchHandle } from '../../workbench/terminal/contract.ts'
 import type { Code } from './compose-code.ts';
 import type { Runs } from './compose-runs.ts';
 import type { Environment } from './compose-environment.ts';
+import type { Insights } from './compose-insights.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 import type { DebugWorkbench } from './workbenches/debug-workbench.ts';
 
@@ -40,6 +41,7 @@ export function composeDebug(
   { hub }: Code,
   { taskPort, runFile }: Runs,
   toolchains: Environment,
+  insights: Pick<Insights, 'workbench'>,
 ): Debugging {
   const { hostApi, docks, settings, tabs, runBackground } = services;
   const paths = pathComparison(hostApi.platform);
@@ -48,13 +50,24 @@ export function composeDebug(
   let additions: DebugPanelAdditions = {};
   const workbench = lazy(
     () => import('./workbenches/debug-workbench.ts'),
-    (code) => new code.DebugWorkbench(services, { hub, taskPort, toolchains, breakpoints, additions: () => additions }),
+    (code) =>
+      new code.DebugWorkbench(services, {
+        hub,
+        taskPort,
+        toolchains,
+        breakpoints,
+        additions: () => additions,
+        showProfile: async (...profile) => (await insights.workbench.load()).profiles.openBytes(...profile),
+      }),
     ended.signal,
   );
   const present = (): DebugController | undefined => workbench.current?.controller;
   const loaded = async (): Promise<DebugController> => (await workbench.load()).controller;
   const route = (act: (controller: DebugController) => Promise<unknown>) => (): void =>
     runBackground('debug', async () => act(await loaded()));
+  const profiling = (act: (profiles: DebugWorkbench['profiles']) => Promise<unknown>) => (): void =>
+    runBackground('live profile', async () => act((await workbench.load()).profiles));
+  const canProfile = (): boolean => workbench.current?.profiles.canStart === true;
   const isStopped = (): boolean => present()?.isStopped === true;
   const editBreakpoint = (filePath: string, line: number): void =>
     runBackground('edit breakpoint', async () => (await workbench.load()).editBreakpoint(filePath, line));
@@ -120,6 +133,17 @@ export function composeDebug(
       'debug-step-over': route((controller) => controller.stepOver()),
       'debug-step-into': route((controller) => controller.stepInto()),
       'debug-step-out': route((controller) => controller.stepOut()),
+      'debug-profile-cpu': profiling((profiles) => profiles.start('cpu')),
+      'debug-profile-heap': profiling((profiles) => profiles.start('heap')),
+      'debug-profile-finish': profiling((profiles) => profiles.finish()),
+      'debug-record-statements': () => runBackground('record', async () => additions.recording?.recordStatements?.()),
+      'debug-investigate-here': () =>
+        hub.withActiveCodeTab((tabId, offset) => {
+          const target = hub.context.resolve(tabId);
+          const line = target?.handle.view.state.doc.lineAt(offset).number;
+          if (target && line)
+            runBackground('debug', async () => additions.assistant?.investigateAt?.(target.filePath, line));
+        }),
       'debug-toggle-breakpoint': () => hub.toggleBreakpointAtCursor(),
       'create-launch-file': () => runBackground('launch file', async () => (await workbench.load()).createLaunchFile()),
       'toggle-debug-panel': () => docks.panels.sideViewOf('run-and-debug').toggle(),
@@ -131,6 +155,11 @@ export function composeDebug(
       'debug-step-over': isStopped,
       'debug-step-into': isStopped,
       'debug-step-out': isStopped,
+      'debug-profile-cpu': canProfile,
+      'debug-profile-heap': canProfile,
+      'debug-profile-finish': () => workbench.current?.profiles.canFinish === true,
+      'debug-record-statements': () => additions.recording?.recordStatements !== undefined,
+      'debug-investigate-here': () => additions.assistant?.investigateAt !== undefined,
       'create-launch-file': () => tabs.workspace.primary !== null,
     },
     sideViews: [

@@ -7,12 +7,14 @@ import { element } from '../../ui/kit/element.ts';
 import { relativeTo } from '../../ui/palette/paths.ts';
 import { LazyView } from '../../ui/panels/lazy-view.ts';
 import type { WorkspaceEdits } from '../../workbench/editor/refactoring/compose-workspace-edits.ts';
+import type { ReviewOptions, ReviewOutcome } from '../../workbench/editor/refactoring/contract.ts';
 import type { PreviewPlace } from '../../workbench/editor/refactoring/preview/refactor-preview-view.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 
 export interface Edits extends WindowFeature {
-  /** Its `review` is the way by which every edit of the project's files goes. */
   readonly workspaceEdits: Lazy<WorkspaceEdits>;
+  /** The way by which every edit of the project's files goes that was made for what they hold now. */
+  readonly reviewEdit: (edit: unknown, options: ReviewOptions) => Promise<ReviewOutcome>;
 }
 
 const PREVIEW_VIEW = 'refactor-preview';
@@ -123,6 +125,11 @@ export function composeEdits(services: WorkbenchServices): Edits {
 
   return {
     workspaceEdits,
+    async reviewEdit(edit, options) {
+      // What is typed while the code is on its way moves the edit's places.
+      const madeFor = tabs.sessions.editorFiles.markTexts();
+      return (await workspaceEdits.load()).review.review(edit, { madeFor, ...options });
+    },
     routes: {
       'find-in-files': () => withSearch(popup, selectedLine(), (search, query) => search.open(query)),
       'replace-in-files': () => showFind(true),

@@ -94,8 +94,14 @@ export function composeTests(services: WorkbenchServices, neighbours: TestNeighb
 
   return {
     workbench,
-    routes,
-    conditions: Object.fromEntries(Object.keys(routes).map((action) => [action, hasProjectFile])),
+    routes: {
+      ...routes,
+      'repeat-failed-test': () => runBackground('repeat a test', async () => (await workbench.load()).repeatFailed()),
+    },
+    conditions: {
+      ...Object.fromEntries(Object.keys(routes).map((action) => [action, hasProjectFile])),
+      'repeat-failed-test': () => Boolean(workbench.current?.repeatable.length),
+    },
     sideViews: [
       {
         id: 'testing',

@@ -33,7 +33,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   const webPreviews = join(createWebPreviewComposition(services));
   const terminals = join(composeTerminals(services, webPreviews));
   const runs = join(composeRuns(services, terminals, code, environment));
-  const debugging = join(composeDebug(services, code, runs, environment));
+  const debugging = join(composeDebug(services, code, runs, environment, insights));
   const tests = join(composeTests(services, { code, environment, terminals, debugging, insights }));
   const assistants = join(composeAssistants(services, { edits, code, runs, debugging, insights, tests }));
   const intelligence = join(composeIntelligence(services, { code, insights, tests, terminals, assistants }));

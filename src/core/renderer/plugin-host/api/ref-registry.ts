@@ -15,6 +15,9 @@ import type { PluginRefApplicationBudget } from './ref-budget.ts';
 
 export const REF_CAPACITY_EXHAUSTED = 'ref_capacity_exhausted';
 
+/** A plugin gets them anew with every answer of a tool, and can't close one: the oldest make room. */
+const RENEWED: ReadonlySet<PluginRefKind> = new Set(['NativeEntityRef', 'SensitiveTextRef']);
+
 type Closer = () => unknown;
 
 export interface PluginRefRecord<Payload = unknown, Dto extends object = PluginRef> {
@@ -128,8 +131,11 @@ export class PluginRefRegistry {
   reserve(kind: PluginRefKind, count = 1): PluginRefReservation {
     if (!Number.isSafeInteger(count) || count < 0) throw new TypeError(`not a count of refs: ${count}`);
     this.#assertOpen(kind);
-    const held = this.count(kind) + (this.#reserved.get(kind) ?? 0);
-    if (held + count > PLUGIN_REF_POLICY[kind].capacity.parent || !this.budget.take(kind, count)) {
+    const { parent } = PLUGIN_REF_POLICY[kind].capacity;
+    const take = (): boolean =>
+      this.count(kind) + (this.#reserved.get(kind) ?? 0) + count <= parent && this.budget.take(kind, count);
+    const isTaken = RENEWED.has(kind) && count <= parent ? this.closeOldestUntil(kind, take) : take();
+    if (!isTaken) {
       throw new PluginRefRefusedError(kind, REF_CAPACITY_EXHAUSTED, `no room for another ${kind}`);
     }
     add(this.#reserved, kind, count);
@@ -192,6 +198,16 @@ export class PluginRefRegistry {
   close(kind: PluginRefKind, ref: unknown): void {
     const record = this.#live(kind, ref);
     if (record) this.#remove(record);
+  }
+
+  /** Answers whether `isEnough` came true. */
+  closeOldestUntil(kind: PluginRefKind, isEnough: () => boolean): boolean {
+    for (const record of this.#records.values()) {
+      if (record.kind !== kind) continue;
+      if (isEnough()) return true;
+      this.#remove(record);
+    }
+    return isEnough();
   }
 
   /** False when the record has left: nothing may then be derived from it. */

@@ -51,7 +51,7 @@ export async function pickEnvironmentCandidate(
       label: selected ? `✓ ${label}` : label,
       description,
     })),
-    selected: items.find(({ selected }) => selected)?.candidateId ?? CLEAR,
+    selected: items.find(({ selected }) => selected)?.candidateId ?? undefined,
   });
   if (!picked || signal.aborted) return;
   try {

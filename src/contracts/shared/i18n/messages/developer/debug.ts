@@ -51,7 +51,7 @@ export const debug = {
   controls: { en: 'Debug controls', ru: 'Управление отладкой' },
   start: { en: 'Debug', ru: 'Отладить' },
   continue: { en: 'Continue', ru: 'Продолжить' },
-  moreActions: { en: 'More steps', ru: 'Другие шаги' },
+  moreActions: { en: 'More actions', ru: 'Другие действия' },
   sessionSwitcher: { en: 'Debug session', ru: 'Сеанс отладки' },
   ready: { en: 'Ready to debug', ru: 'Готово к отладке' },
   readyTitle: { en: 'Debug a program', ru: 'Отладка программы' },

@@ -23,8 +23,8 @@ export const terminal = {
   },
   controlFailed: { en: 'No command marks: {{reason}}', ru: 'Без меток команд: {{reason}}' },
   controlFailedHint: {
-    en: 'The terminal works as ever. A new one tries again.',
-    ru: 'Терминал работает как обычно. Новый терминал попробует ещё раз.',
+    en: 'The terminal works as ever. A new one tries again. A click hides this.',
+    ru: 'Терминал работает как обычно. Новый терминал попробует ещё раз. Щелчок скроет это сообщение.',
   },
   controlReasonProtocol: { en: 'the shell’s reports were faulty', ru: 'оболочка прислала неверные данные' },
   controlReasonAuthentication: { en: 'the shell could not prove itself', ru: 'оболочка не прошла проверку' },
@@ -49,8 +49,8 @@ export const terminal = {
     ru: 'файлы запуска оболочки ещё выполняют программу',
   },
   controlStartingHint: {
-    en: 'They begin with the shell’s first prompt.',
-    ru: 'Они появятся с первым приглашением оболочки.',
+    en: 'They begin with the shell’s first prompt. A click hides this.',
+    ru: 'Они появятся с первым приглашением оболочки. Щелчок скроет это сообщение.',
   },
   openLink: { en: '{{key}}+click opens {{address}}', ru: '{{key}}+щелчок откроет {{address}}' },
   copy: { en: 'Copy', ru: 'Копировать' },

@@ -104,6 +104,21 @@ export const tests = {
   expectedActual: { en: 'Expected and actual', ru: 'Ожидаемое и полученное' },
   stack: { en: 'Stack', ru: 'Стек' },
   closePeek: { en: 'Close the failure', ru: 'Закрыть описание ошибки' },
+  repeatInOrder: { en: 'Repeat in another order…', ru: 'Повторить в другом порядке…' },
+  seed: { en: 'Seed of the order', ru: 'Начальное число порядка' },
+  seedHint: {
+    en: 'The tests of the file run in an order that depends on this number alone.',
+    ru: 'Тесты файла запускаются в порядке, который зависит только от этого числа.',
+  },
+  seedInvalid: {
+    en: 'The seed is a whole number from 1 to 2147483647',
+    ru: 'Начальное число — целое от 1 до 2147483647',
+  },
+  repeated: {
+    passed: { en: '“{{name}}” passes in the order of seed {{seed}}', ru: '«{{name}}» проходит в порядке {{seed}}' },
+    failed: { en: '“{{name}}” fails in the order of seed {{seed}}', ru: '«{{name}}» не проходит в порядке {{seed}}' },
+    unavailable: { en: '“{{name}}” did not run', ru: '«{{name}}» не запускался' },
+  },
   aiExplain: { en: 'Explain', ru: 'Объяснить' },
   aiRunAffected: { en: 'Run affected tests', ru: 'Запустить затронутые тесты' },
   affectedNone: {

@@ -14,7 +14,7 @@ import { isInsideFsPath, isSameFsPath } from '../../../platform/paths/comparable
 import type { DirectoryIdentity } from '../../../platform/paths/directory-identity.ts';
 import type { VerificationCopy, VerificationSubject } from '../../workspace/contract.ts';
 import { runTestFile, testOutcome } from './copy-tests.ts';
-import { failedAtOwnCheck } from './own-checks.ts';
+import { failedOverProgram } from './own-checks.ts';
 import { type ReviewedAttempt, ReviewedCopies } from './reviewed-copies.ts';
 
 export interface DebugRegressionInputs {
@@ -92,7 +92,7 @@ export async function runIdeDebugRegression(inputs: DebugRegressionInputs): Prom
     return await run(copy, 'baseline');
   });
   if (testOutcome(before) !== 'failed') throw new Error('ide_debug_regression_passes_without_fix');
-  if (!failedAtOwnCheck(before)) throw new Error('ide_debug_regression_checks_nothing');
+  if (!failedOverProgram(before)) throw new Error('ide_debug_regression_checks_nothing');
   const after = await copies.with('candidate', (copy) => run(copy, 'candidate'));
   if (testOutcome(after) !== 'passed') throw new Error('ide_debug_regression_fails_with_fix');
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { failedAtOwnCheck } from './own-checks.ts';
+import { failedAtOwnCheck, failedOverProgram } from './own-checks.ts';
 
 /** As the runners write them. */
 const MESSAGES: Readonly<Record<string, { readonly checks: readonly string[]; readonly others: readonly string[] }>> = {
@@ -53,4 +53,45 @@ test.each(Object.entries(MESSAGES))('%s: a failed check is told from a crash', (
   };
   expect(checks.filter((message) => !hasFailed(message))).toEqual([]);
   expect(others.filter(hasFailed)).toEqual([]);
+});
+
+test.each([
+  [
+    'the program crashes',
+    'vitest',
+    "TypeError: Cannot read properties of null (reading 'x')",
+    'share.js a.test.js',
+    true,
+  ],
+  [
+    'a name is missing',
+    'vitest',
+    'TypeError: calc.helper is not a function',
+    'a.test.js node_modules/vitest/run.js',
+    false,
+  ],
+  [
+    'a name is missing in a callback',
+    'jest',
+    'ReferenceError: missing is not defined',
+    'a.test.js share.js a.test.js',
+    false,
+  ],
+  ['a package throws at the test', 'jest', 'TypeError: no', 'node_modules/x/index.js a.test.js', false],
+  ['it waits too long', 'vitest', 'TestTimeoutError: Test timed out in 50ms.', 'a.test.js', false],
+  ['the program crashes', 'pytest', 'ZeroDivisionError: division by zero', 'test_a.py calc.py', true],
+  [
+    'a name is missing in a callback',
+    'pytest',
+    "NameError: name 'nothing' is not defined",
+    'test_a.py calc.py test_a.py',
+    false,
+  ],
+  ['the program panics', 'go-test', 'panic: runtime error: index out of range [3]', 'share.go share_test.go', true],
+  ['it waits too long', 'go-test', 'panic: test timed out after 1s', 'share_test.go', false],
+])('%s: whether a failure in %s is the program’s', (_case, runner, message, places, expected) => {
+  const stack = places.split(' ').map((path) => ({ text: path, location: { path, line: 1 } }));
+  const test = { kind: 'test', status: 'failed', message, stack, children: [] };
+  const path = stack.find((frame) => /test/.test(frame.text) && !frame.text.includes('/'))!.text;
+  expect(failedOverProgram({ ref: { runner }, scope: { path }, roots: [test] } as never)).toBe(expected);
 });

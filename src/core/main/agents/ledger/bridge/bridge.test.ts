@@ -102,24 +102,24 @@ test('sessions of dead programs are interrupted, and a living one’s goes on', 
   expect(await bridge.interruptAbandoned({ ...OWNER, projectKey: 'none' }, () => false)).toBe(0);
 });
 
-test('a change wins over other processes within three tries, or changes nothing', async () => {
+test('a change wins over other writers, however fast they are', async () => {
   const { bridge, folder, store } = await testBridge([ledgerRecord()]);
   const other = new AgentSessionLedgerBridge(testLedgers(folder).store);
-  let interference = 0;
-  const racing = (limit: number) =>
-    new AgentSessionLedgerBridge({
-      readProject: (...place) => store.readProject(...place),
-      async publishProject(...publication) {
-        if (interference++ < limit) await other.mutate(OWNER, (document) => ({ ...document, workstreams: [] }));
-        return await store.publishProject(...publication);
-      },
-    });
-  const rename: Parameters<AgentSessionLedgerBridge['mutate']>[1] = (document) => ({ ...document, records: [] });
-  expect(await racing(3).mutate(OWNER, rename)).toBe(false);
-  expect(bridge.read(OWNER)).toMatchObject({ ledgerRevision: 4, records: [{}] });
-  interference = 0;
-  expect(await racing(2).mutate(OWNER, rename)).toBe(true);
-  expect(bridge.read(OWNER)).toMatchObject({ ledgerRevision: 7, records: [] });
+  const touch = () => other.mutate(OWNER, (document) => ({ ...document, workstreams: [] }));
+  const late: Promise<boolean>[] = [];
+  const racing = new AgentSessionLedgerBridge({
+    readProject: (...place) => store.readProject(...place),
+    async publishProject(...publication) {
+      await touch();
+      const published = await store.publishProject(...publication);
+      late.push(touch(), touch());
+      return published;
+    },
+    changeProject: (...change) => store.changeProject(...change),
+  });
+  expect(await racing.mutate(OWNER, (document) => ({ ...document, records: [] }))).toBe(true);
+  expect(await Promise.all(late)).toEqual([true, true]);
+  expect(bridge.read(OWNER)).toMatchObject({ ledgerRevision: 5, records: [] });
 });
 
 test('measurements go to the attempt that was measured', async () => {

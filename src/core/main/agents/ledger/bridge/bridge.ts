@@ -6,6 +6,7 @@ import type { AgentReviewGroup } from '#contracts/shared/ai-tasks/ledger/reviews
 import { isFinalSessionState, type AgentSessionRecord } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import type { ExecutionMeasurement } from '#contracts/shared/ai-tasks/metrics.ts';
+import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agents/tasks.ts';
 import { appendTaskMetricMeasurement } from '../../metrics/measurements.ts';
 import { parseTaskLedger, serializeTaskLedger } from '../format.ts';
 import { ownRecord } from '../sound-records.ts';
@@ -23,11 +24,10 @@ import type {
   WorkstreamIdentity,
 } from './contract.ts';
 
-/** A change that loses this often to other writers is given up. */
-const MUTATION_TRIES = 3;
-
 /** Answers the next document, the very same one to leave it, or nothing to refuse. */
 export type LedgerMutation = (document: TaskLedgerDocument) => TaskLedgerDocument | undefined;
+
+type Ledgers = Pick<AgentLedgerStore, 'readProject' | 'publishProject' | 'changeProject'>;
 
 interface ReadLedger {
   readonly key: string;
@@ -55,16 +55,13 @@ function withOwnRecords({ records, ...next }: TaskLedgerDocument): TaskLedgerDoc
 }
 
 export class AgentSessionLedgerBridge {
-  readonly #ledgers: Pick<AgentLedgerStore, 'readProject' | 'publishProject'>;
+  readonly #ledgers: Ledgers;
   readonly #images: CommitImageSource;
   readonly #queues = new Map<string, Promise<unknown>>();
   #last: ReadLedger | null = null;
 
   /** Without a source of images, commits are attributed to nobody. */
-  constructor(
-    ledgers: Pick<AgentLedgerStore, 'readProject' | 'publishProject'>,
-    images: CommitImageSource = async (_group, paths) => paths.map(() => null),
-  ) {
+  constructor(ledgers: Ledgers, images: CommitImageSource = async (_group, paths) => paths.map(() => null)) {
     this.#ledgers = ledgers;
     this.#images = images;
   }
@@ -120,7 +117,7 @@ export class AgentSessionLedgerBridge {
     return interrupted;
   }
 
-  /** False when the mutation refused, or when other writers were always faster. */
+  /** False when the mutation refused. */
   mutate(owner: LedgerOwner, mutation: LedgerMutation, assertCurrent?: () => void): Promise<boolean> {
     const key = keyOf(owner);
     const run = (): Promise<boolean> => this.#mutateNow(owner, mutation, assertCurrent);
@@ -278,20 +275,31 @@ export class AgentSessionLedgerBridge {
 
   async #mutateNow(owner: LedgerOwner, mutation: LedgerMutation, assertCurrent?: () => void): Promise<boolean> {
     const { ownerId, projectKey } = owner;
-    for (let tries = 0; tries < MUTATION_TRIES; tries += 1) {
-      const { text, digest } = this.#ledgers.readProject(ownerId, projectKey);
+    let isAdmitted = false;
+    const changed = ({ text }: AgentLedgerRead): string | null => {
       if (text === null) throw new Error('agent_session_task_missing');
       const { value: document } = parseTaskLedger(text);
       const next = mutation(document);
-      if (!next) return false;
-      if (next === document) return true;
-      const ledgerRevision = document.ledgerRevision + 1;
-      const nextText = serializeTaskLedger(withOwnRecords({ ...next, ledgerRevision }));
-      const published = await this.#ledgers.publishProject(ownerId, projectKey, digest, nextText, assertCurrent);
-      if (published.ok) return true;
-      if (published.code !== 'ledger_concurrent_owner') throw new Error(published.code);
+      isAdmitted = next !== undefined;
+      if (!next || next === document) return null;
+      return serializeTaskLedger(withOwnRecords({ ...next, ledgerRevision: document.ledgerRevision + 1 }));
+    };
+    const stored = this.#ledgers.readProject(ownerId, projectKey);
+    const text = changed(stored);
+    if (text === null) return isAdmitted;
+    let published: AgentLedgerPublication | null = await this.#ledgers.publishProject(
+      ownerId,
+      projectKey,
+      stored.digest,
+      text,
+      assertCurrent,
+    );
+    // Somebody was faster. Several tasks at once would be so again and again.
+    if (!published.ok && published.code === 'ledger_concurrent_owner') {
+      published = await this.#ledgers.changeProject(ownerId, projectKey, changed, assertCurrent);
     }
-    return false;
+    if (published && !published.ok) throw new Error(published.code);
+    return isAdmitted;
   }
 
   #ownEntry(document: TaskLedgerDocument | null, { taskId, ownerId }: AttemptIdentity): TaskLedgerRecord | undefined {

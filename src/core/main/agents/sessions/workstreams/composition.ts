@@ -159,6 +159,7 @@ export function createAgentSessionOrchestrationComposition(
       resolveLease,
       publishLeaseRef: (_owner, lease) => ports.publishLease(caller(), lease.leaseId),
       joinSessions: (stream) => core.joinSessions(stream),
+      endOf: (stream) => leases.workstreamEnd(leaseOwnerOf(caller()), stream.id),
       isIdle: (stream) =>
         ledger
           .read(stream)

@@ -75,8 +75,15 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
     // A copy in which the agent has changed nothing need not wait for the person.
     if (own && (await filesIn(own)) !== 0) return await put(own, [file]);
 
-    const earlier = active.find(({ id }) => id.startsWith(RESULTS));
-    const files = earlier ? await filesOf(earlier) : [];
+    let earlier = active.find(({ id }) => id.startsWith(RESULTS));
+    let files: readonly LeaseFile[] = [];
+    try {
+      if (earlier) files = await filesOf(earlier);
+    } catch (error) {
+      // The person may have taken them over already, which is noticed only now.
+      if (ledger.workstreams.read(earlier!)?.state === 'active') throw error;
+      earlier = undefined;
+    }
     const { originRoot, workspaceId, ...facts } = await project(identity, who);
     who.assertCurrent();
     const key = crypto.randomUUID();

@@ -5,6 +5,7 @@ import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstre
 import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { AgentWorkspaceSharedCapacity } from '../../containment/capacity/shared-capacity.ts';
 import { runGit } from '../../containment/snapshot/testing.ts';
+import { leaseOwnerOf } from '../../workspace/project/session-ports.ts';
 import { TestLeases } from '../../workspace/testing.ts';
 import { TestReviews } from '../review/testing.ts';
 
@@ -183,14 +184,17 @@ test('a copy that was made for the result of an automation, and that nobody can 
 
 test('a session may look at a copy of its own, also once it is taken up again; old copies make room', async () => {
   const streams = new Streams({ 'a.txt': 'one\n' });
-  const tasks = Array.from({ length: 7 }, (_, index) => `task-${index}`);
+  // The ledger has them the other way round.
+  const tasks = Array.from({ length: 7 }, (_, index) => `task-${7 - index}`);
+  let now = Date.now();
   await streams.begin(...tasks);
   const look = async (task: string): Promise<string> => {
     const binding = streams.binding(task);
     const request = { ...streams.attempt(task), workspaceChoice: 'read-only' };
     const { workspace, cwd } = await streams.orchestration.workspace(binding, request, streams.caller);
     const session = streams.bridge.sessions.read(binding)!;
-    const next = { ...session, workspace, state: 'exited', revision: session.revision + 1 } as const;
+    const startedAt = new Date((now += 1000)).toISOString();
+    const next = { ...session, workspace, state: 'exited', startedAt, revision: session.revision + 1 } as const;
     await streams.bridge.sessions.compareAndSwap(binding, session.revision, next);
     return cwd;
   };
@@ -201,8 +205,8 @@ test('a session may look at a copy of its own, also once it is taken up again; o
   const last = copies.at(-1)!;
   expect(streams.tree(last)).toEqual({ 'a.txt': 'one\n' });
   expect(statSync(path.join(last, 'a.txt')).mode & 0o222).toBe(0);
-  expect(await look('task-6')).toBe(last);
-  expect(await look('task-0')).not.toBe(copies[0]);
+  expect(await look(tasks.at(-1)!)).toBe(last);
+  expect(await look(tasks[0]!)).not.toBe(copies[0]);
 });
 
 test('what is taken out of a copy after it was looked at is not delivered, and stands in the way no more', async () => {
@@ -224,4 +228,30 @@ test('what is taken out of a copy after it was looked at is not delivered, and s
   const delivery = { review: { leaseRevision, digest, key: 'once' }, target: { kind: 'working-copy' } };
   await streams.call('workstreamDeliver', { ...streams.at('stream'), ...delivery });
   expect(streams.tree()).toEqual({ 'a.txt': 'one\n', 'b.txt': 'new\n' });
+});
+
+test('a workstream whose copy reached the project by another way, or is gone, does not stay active', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  await streams.begin('first', 'second');
+  const { host } = streams.leases;
+  const owner = leaseOwnerOf(streams.caller);
+  for (const task of ['first', 'second']) {
+    await streams.create(task, task);
+    writeFileSync(path.join(await streams.enter(task, task), 'b.txt'), 'new\n');
+  }
+  const { leaseRevision, digest } = (await streams.call<Reviewed>('workstreamReview', streams.at('first'))).review;
+  const { lease } = await host.reattachWorkstream(owner, 'first');
+  // As it is after a crash, and after an apply that the person has finished.
+  const request = { revision: leaseRevision, reviewedDigest: digest, idempotencyKey: 'once' };
+  const options = { confirmVisibleReview: () => true, workstreamId: 'first' };
+  expect(await host.apply(owner, lease.leaseId, request, options)).toMatchObject({ ok: true });
+  const review = { leaseRevision, digest, key: 'once' };
+  const again = { ...streams.at('first'), review, target: { kind: 'working-copy' } };
+  expect(await streams.call('workstreamDeliver', again)).toMatchObject({ state: 'delivered' });
+
+  await host.discardWorkstream(owner, (await host.reattachWorkstream(owner, 'second')).lease.leaseId, 'second');
+  streams.restart();
+  await expect(streams.call('workstreamReview', streams.at('second'))).rejects.toThrow('workstream_stale');
+  expect(streams.stream('second').state).toBe('discarded');
+  expect(streams.reports).toEqual([]);
 });

@@ -31,6 +31,8 @@ export interface WorkstreamPorts {
   readonly current: (identity: WorkstreamIdentity) => void;
   /** Answers an ISO time. */
   readonly now?: () => string;
+  /** What became of its copy; null while there is one. */
+  readonly endOf?: (stream: AgentWorkstream) => ReturnType<AgentWorkspaceLeases['workstreamEnd']>;
   /** Whether all tasks of a workstream have come to rest. */
   readonly isIdle?: (stream: AgentWorkstream) => boolean;
   /** For a host that keeps a hold of its own on the copy, beside the lease's. */
@@ -262,7 +264,14 @@ export class SessionWorkstreams {
     return this.#serial(identity, async () => {
       const { leases, current } = this.#ports;
       const stream = this.#exact(identity, revision);
-      const binding = await this.#quietLeaseOf(identity, stream);
+      let binding: LeaseBinding;
+      try {
+        binding = await this.#quietLeaseOf(identity, stream);
+      } catch (error) {
+        const ended = this.#ports.ledger.read(identity);
+        if (ended?.state === 'delivered') return ended;
+        throw error;
+      }
       const { owner, leaseId } = binding;
       const lease = valueOf(await leases.status(owner, leaseId));
       current(identity);
@@ -336,7 +345,7 @@ export class SessionWorkstreams {
         valueOf(await leases.retainWorkstream(binding.owner, binding.leaseId, stream.id));
         retain?.(binding, stream.id);
       } catch (error) {
-        failures.push(error);
+        if (!(await this.#hasEnded(stream))) failures.push(error);
       }
     }
     if (failures.length > 0) throw new AggregateError(failures, 'workstream_recovery_failed');
@@ -344,21 +353,23 @@ export class SessionWorkstreams {
 
   /** Throws away the oldest copy in which nobody works and nothing was changed. False without one. */
   async #makeRoom({ ownerId, projectKey }: WorkstreamIdentity): Promise<boolean> {
-    const { ledger, isIdle } = this.#ports;
+    const { ledger, leases, isIdle } = this.#ports;
     const idle = ledger
       .list(ownerId, projectKey)
       .filter((stream) => stream.state === 'active' && isIdle?.(stream))
       .toSorted((left, right) => (left.updatedAt < right.updatedAt ? -1 : 1));
     for (const stream of idle) {
       try {
+        // The person may have a terminal there.
+        if (leases.hasRuns((await this.#leaseOf(stream)).leaseId)) continue;
         const { review } = await this.observe(stream, stream.revision);
         // Without a review the scan has refused what the copy holds.
         if (review?.entries.length !== 0) continue;
         const { token } = await this.reviewDiscard(stream, stream.revision);
         await this.confirmDiscard(stream, stream.revision, token);
         return true;
-      } catch (error) {
-        this.#ports.report?.(error);
+      } catch {
+        // Whoever wants the room hears that there is none, unless another copy can go.
       }
     }
     return false;
@@ -401,10 +412,24 @@ export class SessionWorkstreams {
     return await this.#leaseOf(stream);
   }
 
-  async #leaseOf(stream: AgentWorkstream): Promise<LeaseBinding> {
-    const binding = await this.#ports.resolveLease(stream);
+  /** The ledger may not know of the end of a copy: it is told now. */
+  async #hasEnded(stream: AgentWorkstream): Promise<boolean> {
+    const end = await this.#ports.endOf?.(stream);
+    if (!end) return false;
     this.#ports.current(stream);
-    return binding;
+    await this.#replace(stream, { state: end === 'applied' ? 'delivered' : 'discarded' });
+    return true;
+  }
+
+  async #leaseOf(stream: AgentWorkstream): Promise<LeaseBinding> {
+    try {
+      const binding = await this.#ports.resolveLease(stream);
+      this.#ports.current(stream);
+      return binding;
+    } catch (error) {
+      this.#ports.current(stream);
+      throw (await this.#hasEnded(stream)) ? stale() : error;
+    }
   }
 
   async #observeNative(stream: AgentWorkstream, binding: LeaseBinding): Promise<void> {

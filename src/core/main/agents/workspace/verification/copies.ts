@@ -4,6 +4,7 @@ import { GENERATION_GONE, leaseFailure, leaseSuccess, wrongState } from '../answ
 import type { LeaseOutcome, LeaseOwner, LeaseRecord, VerificationCopy, VerificationSubject } from '../contract.ts';
 import type { LeaseCore } from '../core.ts';
 import { originKeyOf } from '../opening.ts';
+import { findInstalledPackages } from './installed-packages.ts';
 import { openLeaseVerification, type OpenedVerification } from './copy.ts';
 
 /** Null where nothing is counted. */
@@ -42,12 +43,22 @@ export class LeaseVerificationCopies {
       if (!snapshot) return GENERATION_GONE;
       const { entries } = snapshot.manifest;
       const bytes = entries.reduce((sum, { size }) => sum + size, 0);
-      const place = await this.#reserve(record, { bytes, entries: entries.length });
+      const packages = await findInstalledPackages(
+        record.originRoot,
+        entries.map((entry) => entry.path),
+        (changeSet?.entries ?? []).map((entry) => entry.path),
+      );
+      const place = await this.#reserve(record, {
+        bytes: bytes + (packages?.bytes ?? 0),
+        entries: entries.length + (packages?.entries ?? 0),
+      });
       if (place && 'code' in place) return leaseFailure(place.code, place.detail);
       let opened: OpenedVerification;
       try {
         const { generationsRoot } = this.#core.snapshots;
-        opened = await openLeaseVerification(generationsRoot, record, snapshot, subject, () => this.#core.now());
+        opened = await openLeaseVerification(generationsRoot, record, { snapshot, subject, packages }, () =>
+          this.#core.now(),
+        );
       } catch (error) {
         const detail = `the verification generation failed: ${(error as Error).message}`;
         return leaseFailure('workspace_snapshot_failed', detail);

@@ -8,6 +8,7 @@ import { agentChangePolicyDigest } from '#contracts/shared/ai-tasks/changes/poli
 import { materializeVerificationTree } from '../../containment/apply/reviewed-tree.ts';
 import type { GenerationReceipt, WorkspaceSnapshot } from '../../containment/snapshot/contract.ts';
 import { createGeneration, discardGeneration } from '../../containment/snapshot/generations.ts';
+import type { InstalledPackages } from './installed-packages.ts';
 import type { LeaseRecord, LeaseVerificationReport, VerificationSubject } from '../contract.ts';
 
 export const LEASE_VERIFICATION_REPORT_FORMAT = 'agent-lease-verification@1';
@@ -47,8 +48,15 @@ function rowOf(name: string, { digest, executable }: { digest: string; executabl
 export async function openLeaseVerification(
   generationsRoot: string,
   record: LeaseRecord,
-  snapshot: WorkspaceSnapshot,
-  subject: VerificationSubject,
+  {
+    snapshot,
+    subject,
+    packages,
+  }: {
+    readonly snapshot: WorkspaceSnapshot;
+    readonly subject: VerificationSubject;
+    readonly packages: InstalledPackages | null;
+  },
   now: () => string,
 ): Promise<OpenedVerification> {
   const changeSet = subject === 'candidate' ? record.changeSet : null;
@@ -59,6 +67,7 @@ export async function openLeaseVerification(
     await materializeVerificationTree(layout, snapshot, changeSet);
     await cp(snapshot.layout.gitDir, layout.gitDir, { recursive: true, verbatimSymlinks: true });
     await ownerWritable(layout.workspace);
+    await packages?.copyTo(layout.workspace);
   } catch (error) {
     await release();
     throw error;

@@ -45,14 +45,14 @@ export function composeAgentWorkspaces(
   { hooks }: Pick<PluginProcessRights, 'hooks'>,
   containment: AgentContainment,
 ): AgentWorkspaces {
-  const { contexts, manager, person, plugins, processes, registry, userDataDirectory } = host;
+  const { contexts, history, manager, person, plugins, processes, registry, userDataDirectory } = host;
   const { sharedCapacity: capacity, containedAgents, createGit, findGit } = containment;
   const storeRoot = agentWorkspaceStore(userDataDirectory);
   const searchPath = (): string => person.user.pathWithUserToolDirectories(person.variables['PATH']);
-  const executable = findGit();
   const leases = new AgentWorkspaceLeaseHost({
     storeRoot,
     async git() {
+      const executable = findGit();
       if (executable === null) return null;
       const home = path.join(storeRoot, 'git-home');
       await mkdir(home, { recursive: true, mode: PRIVATE_DIRECTORY_MODE });
@@ -62,11 +62,16 @@ export function composeAgentWorkspaces(
       await containment.recovery;
       return await containedAgents.route();
     },
-    person:
-      executable === null
-        ? null
-        : personGit(executable, () => ({ ...person.variables, PATH: searchPath() }), processes.spawnSupervisedProcess),
+    person: personGit(
+      findGit() ?? 'git',
+      () => ({ ...person.variables, PATH: searchPath() }),
+      processes.spawnSupervisedProcess,
+    ),
     onDispatchedEffect: (pluginId) => plugins.onDispatchedEffect(pluginId),
+    onMoved: (from, to) =>
+      history
+        .moved(from, to, false)
+        .catch((error: unknown) => console.error(`[history] the versions of ${from} stay behind:`, error)),
     sharedCapacity: capacity,
     publicationOutcome: (receipt) => resolveReviewPublication(receipt, bridge.reviews),
     // Work that belongs to no window may concern any of them.

@@ -86,9 +86,14 @@ export class PluginConfigAutomationBudget {
     const { bucketCapacity, refillMinutes } = this.policy;
     const { tokens, at } = buckets.find((bucket) => bucket.id === id) ?? { tokens: bucketCapacity, at: now };
     const period = refillMinutes * MINUTE_MS;
-    const gained = Math.max(Math.floor((now - at) / period), 0);
+    const gainedSince = (since: number): number => Math.max(Math.floor((now - since) / period), 0);
+    const gained = gainedSince(at);
     const left = Math.min(bucketCapacity, tokens + gained) - 1;
-    const others = buckets.filter((bucket) => bucket.id !== id);
+    let others = buckets.filter((bucket) => bucket.id !== id);
+    if (others.length >= MAX_PLUGIN_CONFIG_AUTOMATION_BUCKETS) {
+      // A full one is as good as none, and most are of plugins long gone.
+      others = others.filter((bucket) => bucket.tokens + gainedSince(bucket.at) < bucketCapacity);
+    }
     if (left < 0 || others.length >= MAX_PLUGIN_CONFIG_AUTOMATION_BUCKETS) return false;
     const next = [...others, { id, tokens: left, at: at + gained * period }];
     this.#store.write({

@@ -218,6 +218,21 @@ describe('the budget', () => {
     expect(ours.take('i', 'x'.repeat(259), start)).toBe(false);
   });
 
+  test('a file full of automations that have rested has room for another', () => {
+    const directory = temporaryFolder();
+    const buckets = Array.from({ length: 1024 }, (_, index) => ({
+      id: `i/a${String(index).padStart(4, '0')}`,
+      tokens: 0,
+      at: start,
+    }));
+    writeFileSync(
+      path.join(directory, PLUGIN_CONFIG_AUTOMATION_BUDGET_FILENAME),
+      JSON.stringify({ schemaVersion: 1, buckets }),
+    );
+    const budget = new PluginConfigAutomationBudget(createPluginConfigAutomationBudgetStore(directory), policy);
+    expect([29, 30].map((minutes) => budget.take('i', 'new', start + minutes * MINUTE))).toEqual([false, true]);
+  });
+
   test.each(['{', '{"schemaVersion":2,"buckets":[]}', '{"schemaVersion":1,"buckets":[{"id":"a","tokens":4,"at":0}]}'])(
     'allows nothing with the file %s, and leaves it',
     (text) => {

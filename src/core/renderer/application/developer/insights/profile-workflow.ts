@@ -98,6 +98,11 @@ export class AppProfileWorkflow {
     await this.#fill(this.#begin(path, {}), async () => answer.bytes);
   }
 
+  /** Shows a profile whose file may be gone already. */
+  openBytes(path: string, bytes: Uint8Array, title: string): Promise<void> {
+    return this.#fill(this.#begin(path, {}, title), async () => bytes);
+  }
+
   refreshLabels(): void {
     for (const { view } of this.#opened.values()) view?.refreshLabels();
   }
@@ -118,7 +123,7 @@ export class AppProfileWorkflow {
     return !this.#ended.signal.aborted && root === this.#ports.root() && generation === this.#ports.generation();
   }
 
-  #begin(path: string, options: OpenFileOptions): Opening {
+  #begin(path: string, options: OpenFileOptions, title = baseName(path)): Opening {
     const { tabs, sourceKey, root, generation } = this.#ports;
     const replaced = this.#opened.get(sourceKey(path));
     const closed = new AbortController();
@@ -127,7 +132,7 @@ export class AppProfileWorkflow {
       { class: 'pane core-view', tabindex: -1 },
       element('p', { class: 'profile-message', role: 'status' }, t('profiles.loading')),
     );
-    const tabId = tabs.add(baseName(path), pane, options, () => {
+    const tabId = tabs.add(title, pane, options, () => {
       closed.abort();
       this.#release(opening);
     });

@@ -60,8 +60,8 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
   readonly #tasks: CoreIdeActionTasks;
   readonly #composition: IdeAssistantComposition;
   readonly #review = {
-    review: async (edit: unknown, options: ReviewOptions): Promise<ReviewOutcome> =>
-      (await this.#neighbours.edits.workspaceEdits.load()).review.review(edit, options),
+    review: (edit: unknown, options: ReviewOptions): Promise<ReviewOutcome> =>
+      this.#neighbours.edits.reviewEdit(edit, options),
   };
   readonly #progress: AssistantProgress;
   readonly #routes: ReturnType<typeof createIdeExternalAgentRoutes>;

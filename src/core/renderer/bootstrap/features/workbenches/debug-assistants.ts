@@ -1,5 +1,6 @@
 import type { DebugRecording } from '#contracts/shared/debug/recording.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { JS_DEBUG_ADAPTER_ID } from '#core/shared/developer/default-debug-adapters.ts';
 import type { IdeAssistantComposition } from '../../../application/assistants/composition.ts';
 import type { IdeAssistants } from '../../../model/assistants/contract.ts';
 import type { CoreIdeActionTasks } from '../../../plugin-host/agents/ide-actions/core-tasks.ts';
@@ -71,6 +72,10 @@ export class DebugAssistants {
       openStep: ({ filePath, line }) =>
         runBackground('show a recorded step', () => tabs.editorTabs.openFilePath(filePath, { line, focus: false })),
       canRecord: () => root() !== null && !controller.isActive && !controller.isStarting,
+      recordable: () =>
+        root() !== null && controller.isActive && controller.state?.adapterId === JS_DEBUG_ADAPTER_ID
+          ? controller.state.sessionId
+          : undefined,
       notify,
       changed,
     });

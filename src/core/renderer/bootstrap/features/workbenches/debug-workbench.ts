@@ -6,6 +6,7 @@ import type { DebugPick, LaunchEntry } from '../../../model/developer/debug/cont
 import { DebugController } from '../../../model/developer/debug/debug-controller.ts';
 import { createDebugConfiguration } from '../../../model/developer/debug/launch/launch-templates.ts';
 import { DebugHoverEvaluateWorkflow } from '../../../model/developer/debug/stop/hover-evaluation.ts';
+import { LiveProfiles } from '../../../model/developer/debug/features/live-profiles.ts';
 import type { TaskPort } from '../../../model/developer/task-port.ts';
 import { editBreakpoint } from '../../../ui/developer/debug/breakpoint-editor.ts';
 import type { DebugPanelAdditions, DebugPanelPorts } from '../../../ui/developer/debug/contract.ts';
@@ -25,6 +26,7 @@ export interface DebugWorkbenchPorts {
   readonly breakpoints: BreakpointStore;
   readonly toolchains: Pick<Environment, 'environment' | 'pickEnvironmentCandidate'>;
   readonly additions: () => DebugPanelAdditions;
+  readonly showProfile: (path: string, bytes: Uint8Array, title: string) => Promise<unknown>;
 }
 
 /**
@@ -54,6 +56,7 @@ const pick: DebugPick = async (items, placeholder) => (await showQuickPick({ ite
 export class DebugWorkbench {
   readonly controller: DebugController;
   readonly hover: DebugHoverEvaluateWorkflow;
+  readonly profiles: LiveProfiles;
   readonly #services: WorkbenchServices;
   readonly #ports: DebugWorkbenchPorts;
   readonly #panels: DebugPanelView[] = [];
@@ -92,6 +95,12 @@ export class DebugWorkbench {
       ports.breakpoints,
     );
     this.controller.configurationLifecycle.connect(ports.taskPort);
+    this.profiles = new LiveProfiles({
+      host: hostApi,
+      session: () => (this.controller.isActive ? this.controller.state : undefined),
+      show: ({ configurationName }, { path, bytes }) => ports.showProfile(path, bytes, configurationName),
+      changed: () => this.refreshPanels(),
+    });
     this.hover = new DebugHoverEvaluateWorkflow({
       clock: systemClock,
       current: () => this.controller.hoverContext(),
@@ -107,6 +116,7 @@ export class DebugWorkbench {
       editBreakpoint: (filePath, line) => runBackground('edit breakpoint', () => this.editBreakpoint(filePath, line)),
       copy: (text) => hostApi.clipboardWriteText(text),
       additions: this.#ports.additions,
+      profiles: this.profiles,
     };
     const compact = {
       start: () => void this.controller.startSessionForRoot(),

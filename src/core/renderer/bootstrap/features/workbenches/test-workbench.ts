@@ -1,6 +1,7 @@
 import type { Extension } from '@codemirror/state';
 import type { TestResultNode } from '#contracts/shared/developer/test/results.ts';
 import type { TestSourceLocation } from '#contracts/shared/developer/test/runs.ts';
+import { MAX_TEST_REPEAT_SEED } from '#contracts/shared/developer/test/limits.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
@@ -15,6 +16,8 @@ import { createTestArtifactViewer } from '../../../ui/developer/test/test-artifa
 import { testingFailureText } from '../../../ui/developer/test/test-labels.ts';
 import { TestResultsPanel } from '../../../ui/developer/test/test-results-panel.ts';
 import { TestingView } from '../../../ui/developer/test/testing-view.ts';
+import { showQuickPick } from '../../../ui/quick-pick/quick-pick.ts';
+import { promptDialog } from '../../../ui/dialogs/prompt-dialog.ts';
 import { yieldBrowserTask } from '../../../ui/kit/yield-browser-task.ts';
 import { TestFailurePeek } from '../../../workbench/editor/tests/test-failure-peek.ts';
 import { TestWorkbenchGutterController } from '../../../workbench/editor/tests/test-workbench-gutter.ts';
@@ -31,7 +34,9 @@ export class TestWorkbench {
   readonly gutter: TestWorkbenchGutterController;
   readonly panel: TestResultsPanel;
   readonly #services: WorkbenchServices;
-  readonly #peek = new TestFailurePeek();
+  readonly #peek = new TestFailurePeek((node) =>
+    this.#services.runBackground('repeat a test', () => this.#repeat(node)),
+  );
   /** The tab in whose editor the peek was shown last. */
   #peekTabId: string | undefined;
   #view: TestingView | undefined;
@@ -95,6 +100,34 @@ export class TestWorkbench {
   dispose(): Promise<void> {
     this.#peek.close();
     return this.workflow.dispose();
+  }
+
+  /** The failed tests of the last run whose order can be changed. */
+  get repeatable(): readonly TestResultNode[] {
+    const flat = (node: TestResultNode): TestResultNode[] => [node, ...node.children.flatMap(flat)];
+    const tests = this.workflow.history().at(-1)?.roots.flatMap(flat) ?? [];
+    return tests.filter((node) => node.kind === 'test' && isFailure(node.status) && this.#ai?.canRepeat(node));
+  }
+
+  /** Asks which one, if there are several. */
+  async repeatFailed(): Promise<void> {
+    const items = this.repeatable.map((node) => ({ id: node.id, label: node.name, node }));
+    const chosen = items.length > 1 ? await showQuickPick({ items, placeholder: t('tests.repeatInOrder') }) : items[0];
+    const found = items.find(({ id }) => id === chosen?.id);
+    if (found) await this.#repeat(found.node);
+  }
+
+  async #repeat(node: TestResultNode): Promise<void> {
+    const value = String(1 + Math.floor(Math.random() * 9999));
+    const hint = (): string => t('tests.seedHint');
+    const answer = await promptDialog(() => t('tests.seed'), { value, hint, ok: () => t('tests.rerun') });
+    if (answer === null) return;
+    const seed = Number(answer);
+    const { notify } = this.#services;
+    if (!Number.isInteger(seed) || seed < 1 || seed > MAX_TEST_REPEAT_SEED)
+      return void notify(t('tests.seedInvalid'), true);
+    const result = await this.#ai?.repeat(node, { seed, parallelism: 1 });
+    if (result) notify(t(`tests.repeated.${result.outcome}`, { name: node.name, seed }), result.outcome !== 'passed');
   }
 
   #createPanel(handoff: TestFailureHandoff): TestResultsPanel {

@@ -100,12 +100,19 @@ export interface TestFailureExplanation {
   }[];
 }
 
+/** "unavailable": the test did not run. */
+export type TestRepetitionOutcome = 'passed' | 'failed' | 'unavailable';
+
 export interface TestingAssistant {
   enabled(kind: 'explain' | 'affected'): boolean;
   explain(node: TestResultNode): Promise<TestFailureExplanation>;
   /** Gets the very record that `explain` answered. Settles after the review and the run that follows it. */
   fix(report: TestFailureExplanation): Promise<unknown>;
   runAffected(): Promise<unknown>;
+  /** Not every runner can be told the order of its tests. */
+  canRepeat(node: TestResultNode): boolean;
+  /** Runs the test's file again, with its tests in the order that the seed gives. */
+  repeat(node: TestResultNode, options: TestRepeatOptions): Promise<{ readonly outcome: TestRepetitionOutcome }>;
 }
 
 /** A workspace-relative path in the form that editor tabs have. */

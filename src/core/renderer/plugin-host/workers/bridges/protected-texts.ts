@@ -1,9 +1,11 @@
 /** Texts that the window holds for one view of a plugin. Their plugin gets refs, and how much it may have held is bounded. */
+import { PLUGIN_SENSITIVE_REF_LIMITS } from '#contracts/plugin-api/secrets/limits.ts';
 import type { SensitiveTextRef } from '#contracts/plugin-api/secrets/refs.ts';
 import {
   planPluginSensitiveText,
   type PLUGIN_SENSITIVE_TEXT_SOURCES,
 } from '#contracts/plugin-api/secrets/sensitive-text.ts';
+import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import type { PluginRefRecord, PluginRefRegistry, PluginRefReservation } from '../../api/ref-registry.ts';
 
 /** Room for the protected texts of one answer, and the view that may show them. Cancel it in a `finally`. */
@@ -32,6 +34,12 @@ export function publishProtectedTexts(
   const hold = (bytes: number): void => {
     for (const holder of [registry, registry.budget]) heldBytes.set(holder, held(holder) + bytes);
   };
+  const { bytesPerGeneration, bytesPerApplication } = PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText;
+  const wanted = texts.flatMap(({ values }) => values).reduce((sum, text) => sum + utf8Length(text), 0);
+  const fits = (): boolean =>
+    held(registry) + wanted <= bytesPerGeneration && held(registry.budget) + wanted <= bytesPerApplication;
+  // A view that draws the same again and again needs none of the older texts.
+  if (wanted <= bytesPerGeneration) registry.closeOldestUntil('SensitiveTextRef', fits);
   let taken = 0;
   const records = reservation.publish((handle, revision, index) => {
     const { class: textClass, values } = texts[index]!;

@@ -74,6 +74,24 @@ describe('projected output', () => {
     );
   });
 
+  test('what a tool lists again and again takes the place of its oldest answers', () => {
+    const { registry } = createTestGeneration();
+    const { projection, ...carrier } = resultOf([{ entity: 0 }, { leaf: 0, sensitive: 'env' }]);
+    if (!projection?.ok) throw new Error('no projection');
+    const { bytesPerGeneration, textBytes } = PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText;
+    const sets = [{ name: 'env', class: 'environment-value', values: ['x'.repeat(textBytes)] }] as const;
+    const entities = Array.from({ length: 100 }, () => projection.entities[0]!);
+    for (let refresh = 0; refresh < (2 * bytesPerGeneration) / textBytes; refresh += 1) {
+      const output = reserveNativeOutput(registry, 'notes', 'inspect', 'view', views, catalogue);
+      const result = { ...carrier, projection: { ...projection, sets, entities } };
+      const answer = JSON.parse(JSON.stringify(publishSignedNativeOutput(registry, output, views, result)));
+      const [entity, leaf] = answer.projection.dto;
+      expect(registry.resolve('NativeEntityRef', entity).payload).toMatchObject({ projector });
+      expect(registry.resolve('SensitiveTextRef', leaf.sensitive).scope).toBe('view');
+    }
+    expect(registry.count('SensitiveTextRef')).toBe(bytesPerGeneration / textBytes);
+  });
+
   test.each([
     [{ entity: 1 }, views, 'projection_reply_invalid'],
     [{}, { ownsLiveView: () => false }, 'sensitive_text_view_required'],
@@ -152,17 +170,15 @@ describe('sidecars', () => {
     expect([registry.resolve('SensitiveTextRef', ref).payload, rest]).toEqual([{ values: ['hunter2'] }, ['public']]);
   });
 
-  test('the texts that are held have room for so many, until their view closes', async () => {
+  test('the texts that are held have room for so many, and the newest take that of the oldest', async () => {
     const text = 'x'.repeat(PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText.textBytes);
     const { call, registry } = setUp(() => JSON.stringify({ ok: true, value: { keys: [text] } }));
-    const fill = async (): Promise<void> => {
-      for (;;) await call('read', { outputView: 'view' });
-    };
-    const { bytesPerGeneration } = PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText;
-    for (const _round of [1, 2]) {
-      await expect(fill()).rejects.toThrow('ref_capacity_exhausted');
-      expect(registry.closeRetentionScope('view', 'view')).toBe(bytesPerGeneration / text.length);
-    }
+    const room = PLUGIN_SENSITIVE_REF_LIMITS.sensitiveText.bytesPerGeneration / text.length;
+    let body = '';
+    for (let read = 0; read < 2 * room; read += 1) ({ body } = await call('read', { outputView: 'view' }));
+    const [ref] = JSON.parse(body).value.keys;
+    expect(registry.resolve('SensitiveTextRef', ref).payload).toEqual({ values: [text] });
+    expect(registry.closeRetentionScope('view', 'view')).toBe(room);
   });
 
   test.each(['hunter2', '{"keys":["hunter2"]}', '{"value":{"keys":[["hunter2"]]}}'])(

@@ -36,6 +36,9 @@ export function createDebugAssistantView<Scope>(
 ): DebugAssistantView {
   let proposal: ConditionProposal | null = null;
 
+  const investigateAt = (filePath: string, line: number): Promise<void> =>
+    assistant.investigateAt(filePath, [{ line }]);
+
   function controls(context: DebugAssistantContext): HTMLElement[] {
     const { stopped, location } = context;
     const reportError = (error: unknown): void => {
@@ -45,8 +48,12 @@ export function createDebugAssistantView<Scope>(
       withFocusKey(action(label, run, reportError, { ai: true }), key);
     if (assistant.activeTaskId !== null) {
       const running = element('span', { class: 'v-hint' }, t('ai.inline.working'));
+      const restart = (): unknown => location && investigateAt(location.filePath, location.line);
       return [
         running,
+        ...(assistant.isInvestigating && location
+          ? [withFocusKey(action(t('ideAssist.investigateHere'), restart, reportError), 'ai-here')]
+          : []),
         withFocusKey(
           action(t('ideAssist.cancel'), () => assistant.cancel(), reportError),
           'ai-cancel',
@@ -175,6 +182,9 @@ export function createDebugAssistantView<Scope>(
   }
 
   return {
+    get investigateAt() {
+      return assistant.isInvestigating ? investigateAt : undefined;
+    },
     render(host, context) {
       assistant.refreshIdentity();
       if (!context.stopped) proposal = null;

@@ -83,6 +83,7 @@ test('an explanation belongs to its stop, and to no other', async () => {
   await running;
   expect(assistant.card).toMatchObject({ taskId: 't', stale: true });
   expect(ports.clearTemporary).toHaveBeenCalledWith('t');
+  expect(assistant.isInvestigating).toBe(false);
   await expect(assistant.reveal({ frameId: 1 })).rejects.toThrow('belongs to a previous stop');
   stop = STOP;
   await assistant.reveal({ frameId: 1 });
@@ -145,6 +146,7 @@ test('an investigation sets breakpoints of its own, which go with it', async () 
   await expect(assistant.investigateAt('/p/a.ts', [])).rejects.toThrow('No active investigation');
   void assistant.run('debug.investigate');
   await expect.poll(() => assistant.activeTaskId).toBe('t');
+  expect(assistant.isInvestigating).toBe(true);
   await assistant.investigateAt('/p/a.ts', [{ line: 1 }]);
   expect(ports.restart).toHaveBeenCalledOnce();
   const first = assistant.cancel();

@@ -80,6 +80,7 @@ export class IdeDebugAssistant<Scope = unknown> {
   readonly #ports: DebugAssistantPorts<Scope>;
   #card: DebugAssistantCard | null = null;
   #active: AssistantTask | null = null;
+  #isInvestigating = false;
   #generation = 0;
   #disposed = false;
   #cleanup: Promise<void> | null = null;
@@ -102,6 +103,11 @@ export class IdeDebugAssistant<Scope = unknown> {
 
   get activeTaskId(): string | null {
     return this.#active?.taskId ?? null;
+  }
+
+  /** Only an investigation may have breakpoints of its own. */
+  get isInvestigating(): boolean {
+    return this.#active !== null && this.#isInvestigating;
   }
 
   get isBusy(): boolean {
@@ -135,6 +141,7 @@ export class IdeDebugAssistant<Scope = unknown> {
       await task.cancel();
       return;
     }
+    this.#isInvestigating = isInvestigation;
     this.#begin(task);
     try {
       const result = await task.result;
@@ -173,6 +180,7 @@ export class IdeDebugAssistant<Scope = unknown> {
       await task.cancel();
       throw new Error('The debug assistant changed');
     }
+    this.#isInvestigating = false;
     this.#begin(task);
     try {
       const result = await task.result;

@@ -14,6 +14,7 @@ test('a recording that is cancelled before it reaches the host runs nothing', as
     debugStartAdmission: vi.fn(() => admission.promise),
     debugCancelStart: vi.fn(async () => undefined),
     debugRecordLaunch: vi.fn(() => Promise.reject(new Error('A program was started'))),
+    debugRecordStatements: vi.fn(() => Promise.reject(new Error('Nothing runs'))),
     debugCancelRecording: vi.fn(async () => undefined),
   };
   const recorder = new DebugRecorder({
@@ -27,6 +28,7 @@ test('a recording that is cancelled before it reaches the host runs nothing', as
     ask: () => undefined,
     openStep: () => undefined,
     canRecord: () => true,
+    recordable: () => undefined,
     notify: () => undefined,
     changed: () => undefined,
   });

@@ -37,6 +37,7 @@ export interface DebugRecorderPorts {
     | 'debugStartAdmission'
     | 'debugCancelStart'
     | 'debugRecordLaunch'
+    | 'debugRecordStatements'
     | 'debugCancelRecording'
   >;
   /** The configuration that the person wants to run; undefined when they choose none. */
@@ -51,6 +52,8 @@ export interface DebugRecorderPorts {
   ask(): RecordingQuestionPorts['ask'] | undefined;
   openStep(step: RecordedDebugStep): void;
   canRecord(): boolean;
+  /** The presented session, if each of its statements can be recorded. */
+  recordable(): string | undefined;
   notify(message: string, error?: boolean): void;
   changed(): void;
 }
@@ -103,36 +106,39 @@ export class DebugRecorder implements DebugRecordingController {
     return (question, variable) => this.#questions.ask(recording, question, variable);
   }
 
+  get recordStatements(): (() => Promise<void>) | undefined {
+    const session = this.active ? undefined : this.#ports.recordable();
+    if (session === undefined) return undefined;
+    const { host, notify, documentRevision } = this.#ports;
+    return () =>
+      this.#record((operation) => {
+        notify(t(MODES['js-debug']));
+        return host.debugRecordStatements(session, operation, documentRevision());
+      });
+  }
+
   async recordAndRun(): Promise<void> {
-    const { host, notify, changed, documentRevision } = this.#ports;
+    const { host, notify, documentRevision } = this.#ports;
     if (this.active) return;
     const launch = await this.#ports.chooseLaunch();
-    if (!launch || this.active) return;
+    if (!launch) return;
     const { configuration, workspaceRoot } = launch;
-    const operation = crypto.randomUUID();
-    // The host can cancel only what has reached it.
-    const isWanted = (): boolean => this.#operation === operation;
-    this.#operation = operation;
-    changed();
-    try {
+    await this.#record(async (operation, isWanted) => {
       const capability = await host.debugRecordingCapability(configuration, workspaceRoot);
-      if (!isWanted()) return;
-      if (!capability.available) return notify(t(REFUSALS[capability.reason]), true);
+      if (!isWanted()) return undefined;
+      if (!capability.available) {
+        notify(t(REFUSALS[capability.reason]), true);
+        return undefined;
+      }
       notify(t(MODES[capability.provider]));
       const admissionId = await host.debugStartAdmission();
-      if (!isWanted()) return await host.debugCancelStart(admissionId);
+      if (!isWanted()) {
+        await host.debugCancelStart(admissionId);
+        return undefined;
+      }
       const options = { cwd: workspaceRoot, admissionId };
-      const recording = await host.debugRecordLaunch(configuration, options, operation, documentRevision());
-      if (!isWanted()) return;
-      this.#recording = recording;
-      this.#selected = null;
-    } catch (error) {
-      // The person has ended it.
-      if (isWanted()) throw error;
-    } finally {
-      if (isWanted()) this.#operation = undefined;
-      changed();
-    }
+      return await host.debugRecordLaunch(configuration, options, operation, documentRevision());
+    });
   }
 
   async cancel(): Promise<void> {
@@ -147,5 +153,27 @@ export class DebugRecorder implements DebugRecordingController {
     void this.cancel();
     this.#recording = null;
     this.#selected = null;
+  }
+
+  /** The host can cancel only what has reached it: `isWanted` tells whether the person has ended it before. */
+  async #record(
+    run: (operation: string, isWanted: () => boolean) => Promise<DebugRecording | undefined>,
+  ): Promise<void> {
+    if (this.active) return;
+    const operation = crypto.randomUUID();
+    const isWanted = (): boolean => this.#operation === operation;
+    this.#operation = operation;
+    this.#ports.changed();
+    try {
+      const recording = await run(operation, isWanted);
+      if (!recording || !isWanted()) return;
+      this.#recording = recording;
+      this.#selected = null;
+    } catch (error) {
+      if (isWanted()) throw error;
+    } finally {
+      if (isWanted()) this.#operation = undefined;
+      this.#ports.changed();
+    }
   }
 }

@@ -75,6 +75,10 @@ export class IdeTestingAssistant implements TestingAssistant {
     await foundation.cover(path, foundation.capture(), this.#ended.signal, line);
   }
 
+  canRepeat(node: TestResultNode): boolean {
+    return !this.#ended.signal.aborted && this.#ports.foundation.canRepeat(node);
+  }
+
   /** Runs a test's file again, to show that its outcome depends on the order or on what runs beside it. */
   repeat(node: TestResultNode, configuration: TestRepeatOptions): Promise<TestRepetition> {
     const { foundation } = this.#ports;

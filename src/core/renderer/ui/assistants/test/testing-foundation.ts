@@ -9,7 +9,7 @@ import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-r
 import { captureIdeRuntimeSource } from '#core/shared/plugin-api/evidence/runtime-capture.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { AssistantTasks } from '../../../model/assistants/contract.ts';
-import { absolutePath, isFailure } from '../../../model/developer/test/contract.ts';
+import { absolutePath, isFailure, type TestRepetitionOutcome } from '../../../model/developer/test/contract.ts';
 import type { TestProjectModel } from '../../../model/developer/test/project-model.ts';
 import type { pickDialog } from '../../dialogs/pick-dialog.ts';
 import type { IdeTestFailureReport } from './test-failure-report.ts';
@@ -35,7 +35,7 @@ export interface TestRepetition {
   /** The ids of the tests, as they ran. */
   readonly order: readonly string[];
   readonly parallelism: number;
-  readonly outcome: 'passed' | 'failed' | 'unavailable';
+  readonly outcome: TestRepetitionOutcome;
   readonly runId: string;
   readonly output: string;
 }
@@ -228,6 +228,10 @@ export class TestingFoundation<Edit extends ReviewedEdit = ReviewedEdit> {
     for (const { filePath } of computedBaselines) {
       await this.#ports.workflow.runFileAndWait(filePath, null, signal);
     }
+  }
+
+  canRepeat({ location }: TestResultNode): boolean {
+    return location !== null && REPEATABLE.includes(this.#ports.workflow.model.file(location.path)?.runner);
   }
 
   async repeat(

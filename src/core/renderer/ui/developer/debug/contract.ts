@@ -1,4 +1,5 @@
 import type { DebugRecording, RecordedDebugStep } from '#contracts/shared/debug/recording.ts';
+import type { LiveProfiles } from '../../../model/developer/debug/features/live-profiles.ts';
 
 export type ReportError = (error: unknown) => void;
 
@@ -9,6 +10,8 @@ export interface DebugRecordingController {
   readonly recording: Pick<DebugRecording, 'steps' | 'truncated'> | null | undefined;
   readonly selected: RecordedDebugStep | null | undefined;
   recordAndRun(): Promise<unknown>;
+  /** Absent unless the presented session can be recorded from here on. */
+  readonly recordStatements?: (() => Promise<unknown>) | undefined;
   cancel(): unknown;
   /** Absent while no assistant answers questions. */
   readonly ask?: ((question: string, variable: string | undefined) => Promise<unknown>) | undefined;
@@ -26,6 +29,8 @@ export interface DebugAssistantContext {
 export interface DebugAssistantView {
   /** Fills the emptied end of the call stack's section, at every paint. `action` makes its buttons. */
   render(host: HTMLElement, context: DebugAssistantContext): void;
+  /** Starts the program again, to stop at a line for the investigation. Absent while there is none. */
+  readonly investigateAt?: ((filePath: string, line: number) => Promise<unknown>) | undefined;
 }
 
 /** What assistants add to the panels. Without them nothing of it is drawn. */
@@ -43,6 +48,7 @@ export interface DebugPanelPorts {
   readonly editBreakpoint: (filePath: string, line: number) => void;
   readonly copy: (text: string) => Promise<unknown>;
   readonly additions: () => DebugPanelAdditions;
+  readonly profiles: LiveProfiles;
 }
 
 /** What the form beside the editors has beyond that of the bottom panel. */

@@ -59,7 +59,11 @@ export class DebugPanelView implements WorkbenchView {
     this.#breakpoints = breakpoints;
     this.#ports = ports;
     this.#compact = compact;
-    this.#toolbar = new DebugToolbar(controller, compact?.start ?? (() => void controller.startSessionForRoot()));
+    this.#toolbar = new DebugToolbar(
+      controller,
+      ports.profiles,
+      compact?.start ?? (() => void controller.startSessionForRoot()),
+    );
     this.#variables = new VariableTree(controller, ports);
     this.#watches = new WatchRows(controller);
     this.#features = new DebugFeatureSections(controller, ports.openFile);

@@ -5,6 +5,8 @@ import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { CONSOLE_LIMITS } from '../../../model/developer/debug/limits.ts';
 import { MAIN, openTestDebugger, settled, variable } from '../../../model/developer/debug/testing.ts';
 import '../../kit/styles.ts';
+import type { DebugHost } from '../../../model/developer/debug/contract.ts';
+import { LiveProfiles } from '../../../model/developer/debug/features/live-profiles.ts';
 import type { WorkbenchView } from '../../panels/contract.ts';
 import type { DebugPanelAdditions } from './contract.ts';
 import { DebugConsoleView } from './debug-console.ts';
@@ -38,6 +40,12 @@ describe('the panel', () => {
       editBreakpoint: vi.fn(),
       copy: vi.fn(),
       additions: () => additions,
+      profiles: new LiveProfiles({
+        host: opened.host as unknown as DebugHost,
+        session: () => opened.controller.state,
+        show: async () => undefined,
+        changed: () => undefined,
+      }),
     };
     const compact = { start: vi.fn(), openConsole: vi.fn(), createLaunchFile: vi.fn() };
     const panel = new DebugPanelView(opened.controller, opened.store, ports, compact);

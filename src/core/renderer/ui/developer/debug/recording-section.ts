@@ -40,9 +40,10 @@ export function renderDebugRecording(
   host.replaceChildren();
   if (!controller) return;
   const { available, active, recording, selected } = controller;
-  const add = (key: 'recordAndRun' | 'stopRecording' | 'askRecording', run: () => unknown): void =>
+  const add = (key: 'recordAndRun' | 'recordStatements' | 'stopRecording' | 'askRecording', run: () => unknown): void =>
     host.append(withFocusKey(action(t(`ideAssist.${key}`), run, reportError, { ai: key === 'askRecording' }), key));
   if (available) add('recordAndRun', () => controller.recordAndRun());
+  if (controller.recordStatements) add('recordStatements', controller.recordStatements);
   if (active) add('stopRecording', () => controller.cancel());
   if (recording) {
     const steps = t('ideAssist.recordedSteps', { count: recording.steps.length });

@@ -1,6 +1,7 @@
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { DebugController } from '../../../model/developer/debug/debug-controller.ts';
+import type { LiveProfiles } from '../../../model/developer/debug/features/live-profiles.ts';
 import { element } from '../../kit/element.ts';
 import type { IconName } from '../../kit/icon.ts';
 import { kitButton, setKitButtonContent } from '../../kit/kit-button.ts';
@@ -11,14 +12,16 @@ import { debugSessionStatus, renderSessionSwitcher, type DebugStatus } from './s
 export class DebugToolbar {
   readonly el: HTMLElement;
   readonly #controller: DebugController;
+  readonly #profiles: LiveProfiles;
   /** The buttons stay and only change, so that a second click or the keyboard never meets one that is gone. */
   readonly #updates: (() => void)[] = [];
   readonly #switcher: HTMLSelectElement;
   readonly #status = element('span', { class: 'debug-status', role: 'status' });
   #shownSessions = '';
 
-  constructor(controller: DebugController, start: () => void) {
+  constructor(controller: DebugController, profiles: LiveProfiles, start: () => void) {
     this.#controller = controller;
+    this.#profiles = profiles;
     this.#switcher = element('select', {
       class: 'v-select',
       onchange: () => void controller.selectSession(this.#switcher.value),
@@ -32,11 +35,19 @@ export class DebugToolbar {
       main.disabled = !controller.isStopped && !controller.canStart;
     });
     const isStopped = (): boolean => controller.isStopped;
-    const more = this.#control('more', 'debug.moreActions', isStopped, () => {
+    const finish = this.#control(
+      'check',
+      'commands.debug-profile-finish',
+      () => profiles.canFinish,
+      () => this.#report(profiles.finish()),
+    );
+    this.#updates.push(() => (finish.hidden = !profiles.canFinish));
+    const hasMore = (): boolean => this.#moreCommands().length > 0;
+    const more = this.#control('more', 'debug.moreActions', hasMore, () => {
       const { left, bottom } = more.getBoundingClientRect();
-      showContextMenu(left, bottom, this.#targetCommands());
+      showContextMenu(left, bottom, this.#moreCommands());
     });
-    this.#updates.push(() => (more.hidden = this.#targetCommands().length === 0));
+    this.#updates.push(() => (more.hidden = !hasMore()));
     this.el = element(
       'div',
       { class: 'debug-toolbar', role: 'toolbar' },
@@ -63,6 +74,7 @@ export class DebugToolbar {
         () => controller.isActive || controller.isStarting,
         () => controller.stopSession(),
       ),
+      finish,
       more,
       this.#switcher,
       this.#status,
@@ -93,17 +105,27 @@ export class DebugToolbar {
     return made;
   }
 
-  #targetCommands(): readonly MenuCommand[] {
-    const controller = this.#controller;
-    const kinds = [
+  #moreCommands(): readonly MenuCommand[] {
+    const { features, isStopped } = this.#controller;
+    const targets = [
       ['stepIn', 'debug.stepIntoTarget'],
       ['goto', 'debug.gotoTarget'],
     ] as const;
-    return kinds
-      .filter(([kind]) => controller.features.supports(kind))
-      .map(([kind, key]) => ({
-        label: t(key),
-        action: () => void controller.features.steer(kind).catch((error: unknown) => controller.reportError(error)),
-      }));
+    const profiles = [
+      ['cpu', 'commands.debug-profile-cpu'],
+      ['heap', 'commands.debug-profile-heap'],
+    ] as const;
+    return [
+      ...targets
+        .filter(([kind]) => isStopped && features.supports(kind))
+        .map(([kind, key]) => ({ label: t(key), action: () => this.#report(features.steer(kind)) })),
+      ...profiles
+        .filter(() => this.#profiles.canStart)
+        .map(([kind, key]) => ({ label: t(key), action: () => this.#report(this.#profiles.start(kind)) })),
+    ];
+  }
+
+  #report(work: Promise<unknown>): void {
+    void work.catch((error: unknown) => this.#controller.reportError(error));
   }
 }

@@ -1,5 +1,5 @@
 import { language, syntaxTree } from '@codemirror/language';
-import { RangeSetBuilder, type Extension } from '@codemirror/state';
+import { RangeSetBuilder, type Extension, type Range } from '@codemirror/state';
 import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from '@codemirror/view';
 import { isMarkdownFile } from '../base/markdown-file.ts';
 import type { EditorContext } from '../contract.ts';
@@ -8,7 +8,13 @@ import { scannedPair, treePair } from './enclosing-pair.ts';
 import './guides.css';
 import { GUIDE_CLASS, guideImage, visibleLineSpans } from './indent-guides.ts';
 import { indentColumns } from './indent-levels.ts';
-import { BRACKET_IDLE_TIMEOUT_MS, BRACKET_PAUSE_MS, BRACKET_SLICE_MS, MAX_BRACKET_SCAN_UNITS } from './limits.ts';
+import {
+  BRACKET_IDLE_TIMEOUT_MS,
+  BRACKET_PAUSE_MS,
+  BRACKET_SLICE_MS,
+  MAX_BRACKET_SCAN_UNITS,
+  MAX_COLOURS_IN_LINE,
+} from './limits.ts';
 
 export interface BracketPairOptions {
   /** Colours brackets by how deep they lie. */
@@ -140,16 +146,21 @@ class BracketPairView {
     const { state, visibleRanges } = this.#view;
     // The branches of a shell's "case" end in a closer that nothing opened.
     const marksUnexpected = state.facet(language)?.name !== 'shell';
-    const builder = new RangeSetBuilder<Decoration>();
+    const marks: Range<Decoration>[] = [];
+    let line = { to: -1, first: 0, count: 0 };
     for (const { from, to } of visibleRanges) {
       const stack = this.#stackAt(from);
       if (stack === null) continue;
       scanBrackets(state, from, to, stack, (position, depth, unexpected) => {
-        if (!unexpected) builder.add(position, position + 1, levelMarks[depth % LEVELS]!);
-        else if (marksUnexpected) builder.add(position, position + 1, unexpectedMark);
+        if (position > line.to) line = { to: state.doc.lineAt(position).to, first: marks.length, count: 0 };
+        line.count += 1;
+        if (line.count === MAX_COLOURS_IN_LINE) marks.length = line.first;
+        if (line.count >= MAX_COLOURS_IN_LINE) return;
+        if (!unexpected) marks.push(levelMarks[depth % LEVELS]!.range(position, position + 1));
+        else if (marksUnexpected) marks.push(unexpectedMark.range(position, position + 1));
       });
     }
-    return builder.finish();
+    return Decoration.set(marks);
   }
 
   /** A line in the pair's colour beside the lines between its brackets. */

@@ -45,6 +45,14 @@ test('letters move the brackets behind them, and what they mean for these is see
   await expect.poll(() => brackets(view), { timeout: 20_000 }).toBe('[1 ]1');
 });
 
+test('thousands of brackets in a row are no thousands of elements', async () => {
+  const view = await open(`${'['.repeat(3000)}${']'.repeat(3000)};\n[]`);
+  await expect.poll(() => brackets(view), { timeout: 20_000 }).toBe('[1 ]1');
+  await expect
+    .poll(() => view.contentDOM.querySelectorAll('.tok-punctuation').length, { timeout: 20_000 })
+    .toBeLessThan(9);
+});
+
 test('the end of a long text is coloured by what its beginning opens', { timeout: 60_000 }, async () => {
   const view = await open(`{\n${'f([1], "(");\n'.repeat(5000)}g()`);
   // The editor's own parsing stops after three seconds by the clock, which a busy machine uses up.

@@ -7,6 +7,9 @@ export const PAIR_SCAN_LIMIT = 10_000;
 /** More text than this since the last checkpoint is packed code: reading it with every key would hold the typing. */
 export const MAX_BRACKET_SCAN_UNITS = 100_000;
 
+/** With as many in sight on one line none is coloured there: each is an element, and every key has the line laid out anew. */
+export const MAX_COLOURS_IN_LINE = 1_000;
+
 /** Longest reading towards a far place in one go; the rest follows when the page has time. */
 export const BRACKET_SLICE_MS = 4;
 

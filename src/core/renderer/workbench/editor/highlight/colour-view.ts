@@ -44,16 +44,20 @@ export const codeColours = Prec.high(
 
 function colour(view: EditorView, tree: Tree): DecorationSet {
   const builder = new RangeSetBuilder<Decoration>();
-  for (const range of view.visibleRanges) {
-    const part = partOf(tree, range.from, range.to);
-    highlightTree(
-      part,
-      codeHighlighters,
-      (from, to, classes) => builder.add(from, to, markOf(classes)),
-      range.from,
-      range.to,
-    );
-  }
+  // Neighbours of one colour are one element: a thousand brackets in a row would take longer to lay out than a key may.
+  let run = { from: 0, to: 0, classes: '' };
+  const endRun = (): void => {
+    if (run.to > run.from) builder.add(run.from, run.to, markOf(run.classes));
+  };
+  const put = (from: number, to: number, classes: string): void => {
+    if (from === run.to && classes === run.classes) run.to = to;
+    else {
+      endRun();
+      run = { from, to, classes };
+    }
+  };
+  for (const { from, to } of view.visibleRanges) highlightTree(partOf(tree, from, to), codeHighlighters, put, from, to);
+  endRun();
   return builder.finish();
 }
 

@@ -341,10 +341,10 @@ export class WorkspaceEditReview {
     this.#finish(review, 'cancelled');
   }
 
-  /** What is typed while the files are read moves the edit's places, whose texts are by default those of the call. */
+  /** What is typed while the files are read moves the edit's places. One that was computed anew is for the present texts. */
   async #readBaselines(
     review: PendingReview,
-    texts = editedTexts(review.plan, review.options, this.#writer),
+    texts = editedTexts(review.plan, { ...review.options, madeFor: undefined }, this.#writer),
   ): Promise<void> {
     const isCurrent = (): boolean => this.#isCurrent(review);
     const read = await readWorkspaceBaselines(this.#writer, review.plan, isCurrent, review.options.baselines);

@@ -119,6 +119,23 @@ test('a reviewed edit for an earlier text shows and changes its place of now', a
   expect([await outcome, view.state.doc.toString()]).toEqual(['applied', 'new\none\nTWO\n']);
 });
 
+test('an edit that is computed anew is for the text of then, whatever the first one was for', async () => {
+  put({ '/p/a.ts': 'one\ntwo\n', '/p/b.ts': 'b' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  const { view } = window.sessions.getEditor(window.groups.activeTab!.id)!;
+  const madeFor = window.sessions.editorFiles.markTexts();
+  const editAt = (line: number) => ({
+    changes: { '/p/a.ts': [replace(line, 0, 3, 'TWO')], '/p/b.ts': [replace(0, 0, 1, 'B')] },
+  });
+  view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  const { outcome } = await open(editAt(1), { madeFor, recompute: () => Promise.resolve(editAt(3)) });
+  expect(edits.review.excerpt(0, edits.review.current()!.files[0]!.changes[0]!)).toMatchObject({ removed: 'two' });
+  view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  await edits.review.recompute();
+  await edits.review.apply();
+  expect([await outcome, view.state.doc.toString()]).toEqual(['applied', 'new\nnew\none\nTWO\n']);
+});
+
 test('an edit for a text that nobody knows any more is refused, with one notice', async () => {
   put({ '/p/a.ts': 'one' });
   await window.editorTabs.openFilePath('/p/a.ts');

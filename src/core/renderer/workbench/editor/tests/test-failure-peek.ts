@@ -19,6 +19,11 @@ import './test-failure-peek.css';
 export class TestFailurePeek {
   #ai: TestingAssistant | null = null;
   readonly #peek = new LinePeek();
+  readonly #repeat: (node: TestResultNode) => void;
+
+  constructor(repeat: (node: TestResultNode) => void) {
+    this.#repeat = repeat;
+  }
 
   attachAi(ai: TestingAssistant | null): void {
     this.#ai = ai;
@@ -26,18 +31,24 @@ export class TestFailurePeek {
 
   show(view: EditorView, line: number, node: TestResultNode, openLocation: OpenLocation): void {
     const ai = this.#ai?.enabled('explain') ? this.#ai : null;
-    const button = ai && this.#explainButton(ai, () => dom, node, openLocation);
+    const explain = ai && this.#explainButton(ai, () => dom, node, openLocation);
+    const repeat = this.#ai?.canRepeat(node) && this.#repeatButton(node);
     const dom = this.#peek.show(view, line, {
       title: node.name,
       closeLabel: t('tests.closePeek'),
       className: 'test-failure-peek',
-      actions: button ? [button] : [],
+      actions: [repeat, explain].filter((button) => button instanceof HTMLElement),
       body: [testFailureDetails(node, openLocation)],
     });
   }
 
   close(): void {
     this.#peek.close();
+  }
+
+  #repeatButton(node: TestResultNode): HTMLElement {
+    const onClick = (): void => this.#repeat(node);
+    return kitButton({ label: t('tests.repeatInOrder'), icon: 'restart', showLabel: true, variant: 'ghost', onClick });
   }
 
   #explainButton(

@@ -16,6 +16,8 @@ test('says why there are no marks: a start-up file that runs tmux shows no promp
   badge.show({ mode: 'active' });
   vi.advanceTimersByTime(60_000);
   expect(badge.el.textContent).toBe('No command marks: the shell’s start-up files still run a program');
+  badge.el.click();
+  expect(badge.el.hidden).toBe(true);
   badge.promptReady();
   expect(badge.el.textContent).toBe('');
 
@@ -23,4 +25,5 @@ test('says why there are no marks: a start-up file that runs tmux shows no promp
   badge.show({ mode: 'failed', reason: 'shell_replaced' });
   vi.advanceTimersByTime(60_000);
   expect(badge.el.textContent).toBe('No command marks: another program took the place of the shell');
+  expect(badge.el.hidden).toBe(false);
 });

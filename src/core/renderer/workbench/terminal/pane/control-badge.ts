@@ -37,7 +37,12 @@ export function terminalControlFailureReason(reason: TerminalControlFailure): (t
 
 /** Says why a terminal has no marks. While all is well there is nothing to see. */
 export class ControlBadge {
-  readonly el = element('span', { class: 'terminal-control-badge v-badge v-warn', role: 'status' });
+  readonly el = element('span', {
+    class: 'terminal-control-badge v-badge v-warn',
+    role: 'status',
+    // It may cover what a program draws.
+    onclick: () => (this.el.hidden = true),
+  });
   #shown: ControlMode = { mode: 'plain' };
   #patience: ReturnType<typeof setTimeout> | undefined;
   #isStarting = false;
@@ -49,6 +54,7 @@ export class ControlBadge {
   show(mode: ControlMode): void {
     this.#awaitPrompt(mode.mode === 'active');
     this.#shown = mode;
+    this.el.hidden = false;
     this.refreshLabels();
   }
 

@@ -19,7 +19,7 @@ import { PluginPackageCacheError, type ArtifactHashes } from '../contract.ts';
 import { MAX_GENERATIONS, MAX_RECORD_BYTES } from '../limits.ts';
 import { withPluginPackageQuotaGate } from '../quota/transaction.ts';
 import { statusIfPresent } from '../reads/file-steps.ts';
-import { inspectTree, verifyTree } from '../reads/tree-walk.ts';
+import { inspectTree } from '../reads/tree-walk.ts';
 import {
   installedGeneration,
   installedInventoryStore,
@@ -84,18 +84,27 @@ function isRecorded(inventory: InstalledInventory | null, expected: InstalledGen
   throw new PluginPackageCacheError('installed inventory differs from published bytes');
 }
 
+/** Its callers have just proved every byte of the generation. */
 function snapshotGeneration(
   id: string,
   directory: string,
   digest: string,
   artifacts: ArtifactHashes,
 ): InstalledGeneration {
-  const { sizes } = verifyTree(directory, artifacts, true);
+  const sizes = new Map<string, number>();
+  const [manifestRow] = inspectTree(
+    directory,
+    artifacts,
+    true,
+    {},
+    {
+      selection: new Map([[PLUGIN_MANIFEST_FILE, PLUGIN_MANIFEST_MAX_BYTES]]),
+      observer: (relative, status) => void sizes.set(relative, Number(status.size)),
+    },
+  );
   if (provenPackageDigest(sizes, artifacts) !== digest) {
     throw new PluginPackageCacheError('installed snapshot digest changed');
   }
-  const selection = new Map([[PLUGIN_MANIFEST_FILE, PLUGIN_MANIFEST_MAX_BYTES]]);
-  const [manifestRow] = inspectTree(directory, artifacts, true, {}, { selection });
   if (manifestRow === undefined) throw new PluginPackageCacheError('installed snapshot manifest is absent');
   const manifest = parsePluginManifestJson(manifestRow.bytes);
   if (manifest.id !== id) throw new PluginPackageCacheError('installed snapshot id changed');
