@@ -42,7 +42,7 @@ export class TestLeases {
     return new AgentWorkspaceLeaseHost({
       storeRoot: this.storeRoot,
       git: this.origin.git,
-      person: personGit('/usr/bin/git', () => ({
+      person: personGit(() => '/usr/bin/git', () => ({
         PATH: process.env['PATH'] ?? '',
         HOME: this.origin.folder,
         ...identity,

@@ -63,7 +63,7 @@ export function composeAgentWorkspaces(
       return await containedAgents.route();
     },
     person: personGit(
-      findGit() ?? 'git',
+      findGit,
       () => ({ ...person.variables, PATH: searchPath() }),
       processes.spawnSupervisedProcess,
     ),
