@@ -35,8 +35,18 @@ async function publish(call: Call, expected: string | null, text: string): Promi
   return await call('agents.ledger.publishCommit', id, text.slice(at));
 }
 
+let last: Promise<unknown> = Promise.resolve();
+
+/** One after another: a plugin has one publication at a time. */
+export function change(call: Call, edit: (document: Loose) => void): Promise<void> {
+  const run = (): Promise<void> => changeNow(call, edit);
+  const changed = last.then(run, run);
+  last = changed;
+  return changed;
+}
+
 /** The host writes into the same ledger, so a change is made anew until nobody was faster. */
-export async function change(call: Call, edit: (document: Loose) => void): Promise<void> {
+async function changeNow(call: Call, edit: (document: Loose) => void): Promise<void> {
   for (let tries = 0; tries < RETRIES; tries += 1) {
     const { document, digest } = await read(call);
     edit(document);

@@ -9,7 +9,7 @@ title: Daily report
 schedule: every 1 minutes
 agent: claude
 model: default
-workspaceMode: isolated-worktree
+workspaceMode: read-only
 tools: [Read]
 output: reports/daily.md
 ---

@@ -1,6 +1,8 @@
 // Runs in the shell's world of a window's page when that gets its first view.
 import { VIEW_FRAMES_GLOBAL, type ViewFrames } from '../../wire/view-notes.ts';
 
+declare const scheduler: { postTask(task: () => void, options: { priority: 'user-blocking' }): Promise<void> };
+
 /** Above all that a page draws in its flow; below its sashes, menus and dialogs. */
 const LAYER = 45;
 
@@ -49,7 +51,10 @@ window.addEventListener('blur', () => {
   const isPressed = frame !== pointed && frame?.matches(':hover');
   if (!frame || isPressed || performance.now() - returnedAt > HEARD_MS) return;
   // The page has moved the focus within itself, and taken the keyboard along. Nobody gets it while it moves.
-  setTimeout(() => root.activeElement === frame && focused?.focus());
+  const takeBack = (): void => {
+    if (root.activeElement === frame) focused?.focus();
+  };
+  void scheduler.postTask(takeBack, { priority: 'user-blocking' });
 });
 
 const viewFrames: ViewFrames = {

@@ -5,6 +5,7 @@ import type { PluginStoredSchemas } from '#contracts/plugin-api/updates/migratio
 import type { Shell } from '#contracts/shared/shell/index.ts';
 import { PRODUCT_VERSION } from '../../platform/build-facts.ts';
 import type { ApplicationInstances } from '../../workspace/instances.ts';
+import { learnPackageHashes } from '../packages/admission/cache/content/known-hashes.ts';
 import { pluginPackageDigestFromDirectory } from '../packages/admission/cache/content/directory-inventory.ts';
 import { localizePluginManifest } from '../packages/admission/manifests/manifest-text.ts';
 import { validateManifest } from '../packages/admission/manifests/package-manifest.ts';
@@ -117,6 +118,11 @@ export function createPluginInstallation(
     settlements: () => ports.settlements,
     report,
     announce: () => manager.announceChange(),
+    async readAhead() {
+      for (const id of manager.discovery.userIds()) {
+        if (manager.packageDigest(id) !== null) await learnPackageHashes(manager.pluginDir(id));
+      }
+    },
     changedUnseen: () => forgetReplacedPackages(manager, report),
     update: {
       ...graph.hostPorts((notice) => manager.onQuiesce?.(notice)),

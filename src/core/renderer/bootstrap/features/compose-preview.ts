@@ -78,7 +78,8 @@ export function composePreview(services: Services): WindowFeature {
         render: renderMarkdownDocument,
         sourceView() {
           const editor = tabs.sessions.getEditor(sourceTabId);
-          return editor && scrolledSource(editor.view);
+          // Behind another tab it has no place to follow.
+          return editor?.view.dom.checkVisibility() ? scrolledSource(editor.view) : undefined;
         },
       });
       panes.add(pane);

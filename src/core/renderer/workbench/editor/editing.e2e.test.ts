@@ -214,7 +214,7 @@ test('a pattern is found in the popup, looked at file by file, and opened at its
 
   await page.keyboard.press('Escape');
   await popup.waitFor({ state: 'detached' });
-  expect(await editing.text.evaluate((text) => text === document.activeElement)).toBe(true);
+  await expect.poll(() => editing.text.evaluate((text) => text === document.activeElement)).toBe(true);
 
   await page.keyboard.press('Control+Shift+F');
   await page.keyboard.type('tide2+');

@@ -30,7 +30,10 @@ export function createReadOnlyWorkspaces({ ledger, leases, project, report }: Re
     const { records } = ledger.read(who);
     const { originRoot, workspaceId, writePolicy, ...facts } = await project(identity, who);
     who.assertCurrent();
-    const sessions = records.flatMap(({ session }) => (session?.workspace.kind === 'read-only' ? [session] : []));
+    // A ledger has its tasks in the order of their ids.
+    const sessions = records
+      .flatMap(({ session }) => (session?.workspace.kind === 'read-only' ? [session] : []))
+      .toSorted((left, right) => (left.startedAt ?? '').localeCompare(right.startedAt ?? ''));
     const earlier = sessions.find(({ taskId }) => taskId === identity.taskId);
 
     async function makeRoom(): Promise<void> {

@@ -184,14 +184,17 @@ test('a copy that was made for the result of an automation, and that nobody can 
 
 test('a session may look at a copy of its own, also once it is taken up again; old copies make room', async () => {
   const streams = new Streams({ 'a.txt': 'one\n' });
-  const tasks = Array.from({ length: 7 }, (_, index) => `task-${index}`);
+  // The ledger has them the other way round.
+  const tasks = Array.from({ length: 7 }, (_, index) => `task-${7 - index}`);
+  let now = Date.now();
   await streams.begin(...tasks);
   const look = async (task: string): Promise<string> => {
     const binding = streams.binding(task);
     const request = { ...streams.attempt(task), workspaceChoice: 'read-only' };
     const { workspace, cwd } = await streams.orchestration.workspace(binding, request, streams.caller);
     const session = streams.bridge.sessions.read(binding)!;
-    const next = { ...session, workspace, state: 'exited', revision: session.revision + 1 } as const;
+    const startedAt = new Date((now += 1000)).toISOString();
+    const next = { ...session, workspace, state: 'exited', startedAt, revision: session.revision + 1 } as const;
     await streams.bridge.sessions.compareAndSwap(binding, session.revision, next);
     return cwd;
   };
@@ -202,8 +205,8 @@ test('a session may look at a copy of its own, also once it is taken up again; o
   const last = copies.at(-1)!;
   expect(streams.tree(last)).toEqual({ 'a.txt': 'one\n' });
   expect(statSync(path.join(last, 'a.txt')).mode & 0o222).toBe(0);
-  expect(await look('task-6')).toBe(last);
-  expect(await look('task-0')).not.toBe(copies[0]);
+  expect(await look(tasks.at(-1)!)).toBe(last);
+  expect(await look(tasks[0]!)).not.toBe(copies[0]);
 });
 
 test('what is taken out of a copy after it was looked at is not delivered, and stands in the way no more', async () => {

@@ -17,9 +17,9 @@ export function composeUpdateEvidence(
   selections: PluginSelectionJournalStore,
 ): HostFeature {
   installation.usePorts({ selections, revalidateProductServiceCatalogue });
-  const { health } = installation.installs;
-  const standings = () => pluginUpdateStandings(health.snapshot());
-  let known = JSON.stringify(standings());
+  const health = () => installation.installs.health;
+  const standings = () => pluginUpdateStandings(health().snapshot());
+  let known = '[]';
   // Whichever instance has kept an update or taken it back, every card says so.
   const watching = watchJournal(pluginUpdateJournalPath(host.userDataDirectory), () => {
     const current = JSON.stringify(standings());
@@ -29,14 +29,14 @@ export function composeUpdateEvidence(
   });
   host.channels.handle(pluginHealthChannels.pluginUpdateStandings, standings);
   host.channels.handle(pluginHealthChannels.pluginUpdateDecide, (_call, opId, choice) => {
-    if (choice === 'seen') return health.acknowledge(opId);
-    const answer = health.decide(opId, choice);
+    if (choice === 'seen') return health().acknowledge(opId);
+    const answer = health().decide(opId, choice);
     if (answer.ok || answer.code === 'update_health_settled') return answer.ok;
     throw fileError(answer.code, t('pluginErrors.updateNotReturned', { code: answer.code }));
   });
   host.channels.handle(pluginHealthChannels.reportPluginWorkSucceeded, ({ page }, principal, surface, origin) => {
     const pluginId = host.principals.resolvePluginPrincipal(page, principal);
-    health.observe(pluginId, { kind: 'work', outcome: 'succeeded', surface, origin });
+    health().observe(pluginId, { kind: 'work', outcome: 'succeeded', surface, origin });
   });
   return { shutdown: { lifecycle: () => watching.dispose() } };
 }

@@ -140,6 +140,8 @@ export interface PluginInstallCoordinatorPorts extends Pick<PluginUpdatePorts, '
   settlements?(): UninstallSettlements | null;
   report(line: string): void;
   announce(generation: number): void;
+  /** Reads packages that another instance may have changed, so that their comparison holds nobody up. Never fails. */
+  readAhead?(): Promise<void>;
   /** A recovery or another instance has changed packages that this one may hold. */
   changedUnseen?(): void;
   readonly update?: PluginInstallUpdatePorts;

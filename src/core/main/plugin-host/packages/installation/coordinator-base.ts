@@ -73,9 +73,19 @@ export class PluginInstallCoordinatorBase {
 
   /** Hears of other instances' changes. Whoever has a turn here has read the journal in it, and nobody else writes. */
   watchOthers(): { dispose(): void } {
-    return watchJournal(pluginInstallJournalPath(this.ports.userDataDir), () => {
-      if (!this.#turns.held) this.#unlessRefused(() => this.#read());
-    });
+    let isOver = false;
+    const look = async (): Promise<void> => {
+      if (this.#turns.held) return;
+      await this.ports.readAhead?.();
+      if (!isOver && !this.#turns.held) this.#unlessRefused(() => this.#read());
+    };
+    const watching = watchJournal(pluginInstallJournalPath(this.ports.userDataDir), () => void look());
+    return {
+      dispose() {
+        isOver = true;
+        watching.dispose();
+      },
+    };
   }
 
   /** Settles what a crash left. It is put off while somebody has the turn. */

@@ -1,7 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { crc32 } from 'node:zlib';
 import { PNG } from 'pngjs';
 import { beforeEach, expect, test } from 'vitest';
 import type { UtilityOptions } from '#contracts/plugin-api/utility/protocol.ts';
@@ -105,18 +104,19 @@ test('a still that is larger than a task and than a reply arrives exactly, and o
   expect(sound(await run('image.probe', file)).facts).toEqual({ mediaType: 'image/png', width: 2200, height: 2000 });
 });
 
-test("the pixels of a PNG come as they are stored, whatever colours the file's profile would make of them", async () => {
-  const image = new PNG({ width: 1, height: 1 });
-  image.data.set([200, 100, 50, 255]);
-  const file = PNG.sync.write(image);
-  // Display P3, in the chunk of 4 bytes that names a profile by number. It stands after the header.
-  const profile = Buffer.concat([Buffer.from([0, 0, 0, 4]), Buffer.from('cICP'), Buffer.from([12, 13, 0, 1])]);
-  const sum = Buffer.alloc(4);
-  sum.writeUInt32BE(crc32(profile.subarray(4)));
-  const { bytes } = sound(
-    await run('image.render', Buffer.concat([file.subarray(0, 33), profile, sum, file.subarray(33)])),
-  );
-  expect([...bytes]).toEqual([200, 100, 50, 255]);
+test("the pixels of a PNG come as they are stored, whatever the file's profile would make of them on a screen", async () => {
+  await run('image.decode', BLINKING_GIF);
+  const made = await pages.at(-1)!.run(`(async () => {
+    const canvas = new OffscreenCanvas(1, 1);
+    const context = canvas.getContext('2d', { colorSpace: 'display-p3' });
+    context.fillStyle = 'color(display-p3 0.8 0.4 0.2)';
+    context.fillRect(0, 0, 1, 1);
+    return (await (await canvas.convertToBlob()).bytes()).toBase64();
+  })()`);
+  const file = Buffer.from(String(made), 'base64');
+  expect(file.includes('iCCP')).toBe(true);
+  const { bytes } = sound(await run('image.render', file));
+  expect([...bytes]).toEqual([...PNG.sync.read(file).data]);
 });
 
 test('a huge image is refused by its stated size, a broken one as unreadable', async () => {

@@ -1,5 +1,6 @@
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { child } from '../host/testing.ts';
 import { SPLIT_PANE_CONFIRM_TIMEOUT_MS } from './limits.ts';
@@ -40,6 +41,24 @@ test('a moved separator waits for its confirmation, and goes back without one', 
     'split pane 1 drew splitRevision 0; the host is at 2',
     'split pane 1 has 1 children, not two',
   ]);
+});
+
+test('the words that the window puts into a view follow the language', async () => {
+  const limits = { minFirstPermille: 100, minSecondPermille: 200, defaultRatioPermille: 500 };
+  const props = { orientation: 'horizontal', ...limits, ratioPermille: 300, splitRevision: 0 } as const;
+  const tree = { op: 'tree', id: 2, props: { treeId: 'none' } } as const;
+  const view = await createWidgetHost().mount(
+    ...child(1, 'div'),
+    { op: 'split-pane', id: 1, props } as const,
+    ...child(2, 'div', 1),
+    ...child(3, 'div', 1),
+    tree,
+  );
+  const words = () => [view.root.querySelector('[role=separator]')?.ariaLabel, view.surface.element(2).textContent];
+  expect(words()).toEqual(['Resize the panes', 'The plugin does not provide this tree.']);
+  onTestFinished(() => setLanguage('en'));
+  setLanguage('ru');
+  expect(words()).toEqual(['Изменить размер областей', 'Плагин не предоставляет это дерево.']);
 });
 
 test('a lane graph draws no line through its own node', async () => {

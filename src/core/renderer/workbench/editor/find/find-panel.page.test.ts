@@ -77,6 +77,17 @@ it('lists the hits of all files and walks them by keyboard', async () => {
   expect(focused()).toBe('0:-1');
 });
 
+it('leads from the text to find to its replacement where that shows', () => {
+  const { panel, press } = openPanel(files);
+  const focused = (): string | null | undefined => document.activeElement?.getAttribute('aria-label');
+  panel.focus('one');
+  press('Tab');
+  expect(focused()).toBe('Find');
+  panel.focus('one', true);
+  press('Tab');
+  expect(focused()).toBe('Replace with');
+});
+
 it('ignores results on their way out, and searches again after another view took over', async () => {
   let answer: (answer: SearchAnswer) => void = () => undefined;
   const { panel, search, open, status } = openPanel(files);

@@ -5,6 +5,7 @@ import { failureText } from '#core/shared/text/failure-text.ts';
 import type { FileTextEdits } from '#core/shared/text/text-edits.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { icon } from '../../../ui/kit/icon.ts';
+import { leadToNextField } from '../../../ui/kit/next-field.ts';
 import type { CreateWorker } from '../jobs/worker-job.ts';
 import { isPressed, labelButton, setPressed, toggleButton } from '../../../ui/kit/toggle-button.ts';
 import { describeResult } from './describe-result.ts';
@@ -104,6 +105,7 @@ export class FindInFilesPanel {
     this.#ports = ports;
     this.#searches = new FolderSearches(ports);
     const list = element('div', { class: 'fif-results' });
+    leadToNextField(this.#query, this.#replacement);
     this.el = element(
       'div',
       { class: 'fif-panel' },

@@ -1,11 +1,13 @@
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import '../../../ui/kit/styles.ts';
+import type { MarkdownWorkspacePort } from './contract.ts';
 import { ComputeTimeoutError } from './render/compute-pool.ts';
 import { MarkdownPreviewPane, type PreviewPaneOptions } from './preview-pane.ts';
 import { renderMarkdownDocument } from './render/render-markdown.ts';
 import { MarkdownRenderPool } from './render/render-pool.ts';
 import type { MarkdownSource } from './render/render-request.ts';
+import { setMarkdownWorkspacePort } from './registries.ts';
 import { packDocument, type RenderedDocument } from './rendered-document.ts';
 
 beforeAll(() => setLanguage('en'));
@@ -137,6 +139,31 @@ it('scrolls with its source, and leads while a person scrolls it', async () => {
   pane.syncScroll(1);
   expect(element.scrollTop).toBe(0);
   expect(source.showLine).not.toHaveBeenCalled();
+});
+
+it('stays at its place when the pictures above come later', async () => {
+  const canvas = new OffscreenCanvas(400, 350);
+  canvas.getContext('2d')!.fillRect(0, 0, 400, 350);
+  const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+  let reads = 0;
+  const port: Partial<MarkdownWorkspacePort> = {
+    contains: () => true,
+    pregrants: () => [],
+    bindings: () => [],
+    // One after another, some before the text is whole and some after.
+    readBytes: () => new Promise((resolve) => setTimeout(resolve, 40 + ((++reads * 61) % 500), bytes)),
+  };
+  setMarkdownWorkspacePort(port as MarkdownWorkspacePort);
+  onTestFinished(() => setMarkdownWorkspacePort(null));
+  const { pane, source } = openPane();
+  const section = (index: number) => `## Part ${index}\n\n${'text '.repeat(40)}\n\n![x](${index}.png)\n\n`;
+  Object.assign(source, { lines: 1321, topLine: 186 });
+  pane.update(Array.from({ length: 220 }, (_, index) => section(index)).join(''));
+  await pane.whenReady();
+  const isDrawn = '[data-md-image-state=drawn]';
+  await vi.waitFor(() => expect(pane.element.querySelectorAll(isDrawn)).toHaveLength(220), { timeout: 20_000 });
+  const heading = [...pane.element.querySelectorAll('h2')].find(({ textContent }) => textContent === 'Part 31')!;
+  await vi.waitFor(() => expect(Math.abs(heading.getBoundingClientRect().top)).toBeLessThan(30));
 });
 
 it('follows links to headings, also to the second of a name', async () => {

@@ -239,7 +239,15 @@ export class MarkdownPreviewPane {
     const isCurrent = (): boolean => this.#shownRevision === revision && !this.#lifetime.signal.aborted;
     await this.#drawn.show(document, isCurrent);
     this.#headings = undefined;
-    if (isFirst && isCurrent()) this.#scrollLink.follow();
+    if (isFirst && isCurrent()) this.#keepPlace();
+  }
+
+  /** Pictures come later than the text, and push it away. */
+  #keepPlace(): void {
+    this.#scrollLink.follow();
+    const grown = new ResizeObserver(() => this.#scrollLink.follow());
+    grown.observe(this.#content);
+    this.#lifetime.signal.addEventListener('abort', () => grown.disconnect());
   }
 
   /** From here on the preview shows this revision. Renders of older ones have become pointless. */

@@ -23,6 +23,8 @@ export class ScrollLink {
   readonly #headings: () => HeadingPlaces;
   /** The person's last gesture was made in the preview. */
   #leads = false;
+  /** The source was scrolled to its end when it was followed last. */
+  #atEnd = false;
 
   constructor(
     scroller: HTMLElement,
@@ -41,8 +43,9 @@ export class ScrollLink {
     }
   }
 
-  /** Goes where the source stands; `atEnd` when that is scrolled to its end. */
-  follow(atEnd = false): void {
+  /** Goes where the source stands; `atEnd` when that is scrolled to its end, which it is as before when absent. */
+  follow(atEnd = this.#atEnd): void {
+    this.#atEnd = atEnd;
     const source = this.#source();
     if (!this.isOn || this.#leads || !source) return;
     const { topLine } = source;

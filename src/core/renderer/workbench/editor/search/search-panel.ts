@@ -13,6 +13,7 @@ import { runScopeHandlers, EditorView, type Panel, type ViewUpdate } from '@code
 import { onLanguageChanged, t } from '#contracts/shared/i18n/translation.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import { element } from '../../../ui/kit/element.ts';
+import { leadToNextField } from '../../../ui/kit/next-field.ts';
 import { icon, type IconName } from '../../../ui/kit/icon.ts';
 import { isPressed, labelButton, setPressed, toggleButton } from '../../../ui/kit/toggle-button.ts';
 import type { CreateWorker } from '../jobs/worker-job.ts';
@@ -86,6 +87,7 @@ export class VornSearchPanel implements Panel {
     this.#start = view.state.selection.main.from;
     // By this name the editor component finds the field to focus.
     this.#searchInput.setAttribute('main-field', 'true');
+    leadToNextField(this.#searchInput, this.#replaceInput);
     this.dom = element(
       'div',
       { class: 'vorn-search', onkeydown: (event) => this.keydown(event) },
