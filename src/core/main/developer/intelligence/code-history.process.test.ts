@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
@@ -63,6 +63,7 @@ test('the history is that of the symbol’s own lines, also below lines that nob
 
   expect(await fileAtCommit(ports, first, filePath)).toBe('one\ntwo\n');
   expect(await fileAtCommit(ports, 'f'.repeat(40), filePath)).toBeNull();
+  expect(await fileAtCommit(ports, `--output=${filePath}`, filePath)).toBeNull();
   expect(await fileChurn(ports, filePath)).toEqual({
     days: 90,
     commits: 2,
@@ -84,6 +85,30 @@ test('a commit from before a rename shows the file under the name that it had', 
   const facts = await symbolHistory(ports, { filePath: renamed, name: 'one', kind: 12, revision: '1', range });
   expect(facts?.map(({ source }) => source)).toContainEqual({ kind: 'commit', commit: first, filePath: renamed });
   expect(await fileAtCommit(ports, first, renamed)).toBe('one\ntwo\nthree\n');
+});
+
+test('a commit shows the file itself, though another had its present name then', async () => {
+  const { root, git, commit, ports } = repository();
+  git('init', '-q', '-b', 'main');
+  git('config', 'diff.relative', 'true');
+  mkdirSync(path.join(root, 'sub'));
+  writeFileSync(path.join(root, 'sub/b.ts'), 'other\n');
+  const first = commit('one\ntwo\nthree\n', 'First');
+  git('checkout', '-qb', 'side');
+  commit('one\nside\nthree\n', 'Side');
+  git('checkout', '-q', 'main');
+  commit('one\nmain\nthree\n', 'Main');
+  git('merge', '-q', '--no-commit', '-s', 'ours', 'side');
+  const merged = commit('one\nboth\nthree\n', 'Merged');
+  git('rm', '-q', 'sub/b.ts');
+  git('commit', '-qm', 'Gone');
+  mkdirSync(path.join(root, 'sub'), { recursive: true });
+  git('mv', 'a.ts', 'sub/b.ts');
+  git('commit', '-qm', 'Moved');
+  const inside = { ...ports, root: path.join(root, 'sub') };
+  const filePath = path.join(root, 'sub/b.ts');
+  expect(await fileAtCommit(inside, first, filePath)).toBe('one\ntwo\nthree\n');
+  expect(await fileAtCommit(inside, merged, filePath)).toBe('one\nboth\nthree\n');
 });
 
 test('a file whose name looks like a pattern has its own changes only', async () => {

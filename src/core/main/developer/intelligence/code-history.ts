@@ -2,6 +2,7 @@
 import path from 'node:path';
 import { NO_PARTNER } from '#contracts/shared/diff/common-items.ts';
 import { matchLines } from '#contracts/shared/diff/line-diff.ts';
+import { COMMIT } from '#contracts/shared/intelligence/code-facts.ts';
 import type { ChurnedLines, FileChurn, HistoryFact } from '#contracts/shared/intelligence/history.ts';
 import { CHURN_DAYS } from '#contracts/shared/intelligence/limits.ts';
 import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic-index.ts';
@@ -70,21 +71,20 @@ export async function symbolHistory(
 /** A file as a commit has it, in the form in which it is stored. */
 export async function fileAtCommit(ports: CodeHistoryPorts, commit: string, filePath: string): Promise<string | null> {
   const relative = relativePath(ports, filePath);
-  const blobAt = (name: string): Promise<string | null> => git(ports, ['cat-file', 'blob', `${commit}:${name}`]);
-  const text = await blobAt(`./${relative}`);
-  if (text !== null) return text;
-  const earlierName = await nameAtCommit(ports, commit, relative);
-  return earlierName === undefined ? null : blobAt(earlierName);
+  if (!COMMIT.test(commit)) return null;
+  // Another file may have had the present name then.
+  const name = (await nameAtCommit(ports, commit, relative)) ?? `./${relative}`;
+  return await git(ports, ['cat-file', 'blob', `${commit}:${name}`]);
 }
 
 /** What a file was called, from the repository's root, when a commit changed it. */
 async function nameAtCommit(ports: CodeHistoryPorts, commit: string, relative: string): Promise<string | undefined> {
-  const names = ['log', '--follow', '-z', '--name-only', '--format=%x01%H', 'HEAD', '--', relative];
-  const entries = (await git(ports, names))?.split('\u0001') ?? [];
-  return entries
-    .find((entry) => entry.startsWith(commit))
-    ?.split('\0')[1]
-    ?.trimStart();
+  const back = ['-c', 'diff.relative=false', 'log', '--follow', '--cc', '-z', '--name-only', '--format=%x01%H'];
+  const entries = await git(ports, [...back, 'HEAD', '--not', `${commit}^@`, '--', relative]);
+  const own = entries?.split('\u0001').find((entry) => entry.startsWith(commit.toLowerCase()));
+  // A merge has an empty one before its names.
+  const names = own?.split('\0').slice(1) ?? [];
+  return names.map((name) => name.replace(/^\n/, '')).find(Boolean);
 }
 
 export async function fileChurn(ports: CodeHistoryPorts, filePath: string): Promise<FileChurn | null> {

@@ -52,6 +52,12 @@ it.each([
   ['nginx', 'bind() to 0.0.0.0:8084 failed (98: Address already in use)', '8084'],
   ['nc -l 8085', 'nc: Address already in use', '8085'],
   ['npx vite', 'Error: Port 5173 is already in use', '5173'],
+  ['python3 manage.py runserver 8086', 'Error: That port is already in use.', '8086'],
+  ['perl a.pl', 'bind: Address already in use at a.pl line 12.', undefined],
+  ['./a', 'a.c:123: bind: Address already in use', undefined],
+  ['mkdir -p 2026 && python3 -m http.server "8087" | tee 2027', PYTHON, '8087'],
+  ['mkdir -p 2026; python3 app.py', PYTHON, undefined],
+  ['python3 -m http.server 8088; # not 8089', PYTHON, '8088'],
 ])('finds the port that is in use: %s', (command, output, port) => {
   const hint = diagnose({ command, exitCode: 1, output, platform: 'linux', shell: 'bash', known: [] });
   expect([hint?.key, hint?.vars?.['port']]).toEqual([port ? 'portInUseWho' : 'portInUse', port]);

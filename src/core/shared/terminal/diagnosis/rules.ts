@@ -106,9 +106,10 @@ export function notExecutable({ command, exitCode, output, platform, shell }: Di
 }
 
 const PORT_IN_USE =
-  /EADDRINUSE|AddrInUse|address (?:is )?already in use|port \d+ (?:is|was) already in use|is port \d+ in use\?|already running on port \d+|port is already allocated|connection in use: |only one usage of each socket address/i;
-/** Times, error codes and addresses hold numbers that are no ports. */
-const NO_PORT = /\b\d\d:\d\d:\d\d\b|\b(?:errno|error|code)[^\w\n]{0,3}\d+\b|\b\d{1,3}(?:\.\d{1,3}){3}\b/gi;
+  /EADDRINUSE|AddrInUse|address (?:is )?already in use|port \d+ (?:is|was) already in use|is port \d+ in use\?|already running on port \d+|port is already (?:allocated|in use)|connection in use: |only one usage of each socket address/i;
+/** Times, error codes, places in sources and addresses hold numbers that are no ports. */
+const NO_PORT =
+  /\b\d\d:\d\d:\d\d\b|\b(?:errno|error|code|line)[^\w\n]{0,3}\d+\b|\.(?:c|cc|cpp|go|js|mjs|pl|py|rb|rs|ts)(?::\d+)+|\b\d{1,3}(?:\.\d{1,3}){3}\b/gi;
 const STACK_FRAME = /^[ \t]+(?:at|from|File) .*$|^[ \t]+\S+\.go:\d+.*$/gm;
 
 const lastOf = (text: string, form: RegExp) => [...text.matchAll(form)].at(-1)?.[1];
@@ -116,12 +117,20 @@ const lastOf = (text: string, form: RegExp) => [...text.matchAll(form)].at(-1)?.
 const explicitPort = (text: string) => lastOf(text, /(?:port:?[ \t]+|:|', )(\d{2,5})\b/gi);
 const anyPort = (text: string) => explicitPort(text) ?? lastOf(text, /\b(\d{2,5})\b/g);
 
-/** The port that a command line asks for, most certain form first. A number behind any other option is something else. */
-const askedPort = (command: string) =>
-  lastOf(command, /port[= \t]+(\d{2,5})\b/gi) ??
-  lastOf(command, /(?:^|\s)-[a-z]*p[= \t]*(\d{2,5})\b/g) ??
-  lastOf(command, /:(\d{2,5})(?![\w:.])/g) ??
-  lastOf(command, /(?<!(?:^|\s)-(?!l\s)\S*)\s(\d{2,5})(?!\S)/g);
+/** The last program that a line starts, without what reads its output. Quotes are left out. */
+const lastProgram = (line: string) =>
+  line
+    .replaceAll(/(?:^|\s)#.*|["'()]/g, '')
+    .split(/&&|[;\n]/)
+    .findLast((part) => part.trim() !== '')
+    ?.split(/[|&]/, 1)[0] ?? '';
+
+/** The port that a program is asked for, most certain form first. A number behind any other option is something else. */
+const askedPort = (program: string) =>
+  lastOf(program, /port[= \t]+(\d{2,5})\b/gi) ??
+  lastOf(program, /(?:^|\s)-[a-z]*p[= \t]*(\d{2,5})\b/g) ??
+  lastOf(program, /:(\d{2,5})(?![\w:.])/g) ??
+  lastOf(program, /(?<!(?:^|\s)-(?!l\s)\S*)\s(\d{2,5})(?!\S)/g);
 
 export function portInUse({ command, output, platform }: DiagnosisInput): RuleHint | undefined {
   const at = output.search(PORT_IN_USE);
@@ -132,7 +141,7 @@ export function portInUse({ command, output, platform }: DiagnosisInput): RuleHi
     anyPort(rest.split('\n', 1)[0]!) ??
     explicitPort(lineBefore) ??
     explicitPort(rest) ??
-    askedPort(command) ??
+    askedPort(lastProgram(command)) ??
     anyPort(rest);
   if (port === undefined || Number(port) > MAX_PORT) return { key: 'portInUse' };
   const lookUp = platform === 'win32' ? `netstat -ano | findstr :${port}` : `lsof -i :${port}`;

@@ -39,6 +39,11 @@ export function documentOf(filePath: string, text: string, root: string): LspDoc
   return { filePath, languageId: languageIdOf(filePath), text, workspaceFolders: [root] };
 }
 
+/** As editors show it: without a byte order mark, which would move the first line's places. */
+function textOf(bytes: Uint8Array): string {
+  return new TextDecoder().decode(bytes);
+}
+
 /** The person's own project. Each file is read once, without a link, and dropped when it changes meanwhile. */
 export function ideRootSource(root: IdeToolRoot): ProjectSource {
   return {
@@ -50,7 +55,7 @@ export function ideRootSource(root: IdeToolRoot): ProjectSource {
         if (read === 'too-large')
           throw new IdeToolError('ide_document_unavailable', `${relative} is too large to read`);
         if (typeof read === 'string' || !isUtf8(read.bytes)) return null;
-        return documentOf(file, read.bytes.toString('utf8'), root.path);
+        return documentOf(file, textOf(read.bytes), root.path);
       } catch (error) {
         if (isNotFound(error)) return null;
         throw error;
@@ -98,5 +103,5 @@ export async function ideToolDocument(root: IdeToolRoot, relative: string): Prom
     throw new IdeToolError('ide_document_unavailable', 'Tool target is not a bounded UTF-8 document');
   }
   await checkIdeToolRoot(root);
-  return documentOf(file, read.bytes.toString('utf8'), root.path);
+  return documentOf(file, textOf(read.bytes), root.path);
 }

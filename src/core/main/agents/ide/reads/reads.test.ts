@@ -58,8 +58,10 @@ test('a walk sees the sources of the project alone', async () => {
 });
 
 test('a tool reads bounded texts inside the project', async () => {
-  const root = await project({ 'binary.ts': new Uint8Array([0xff, 0xfe]), 'a.ts': 'a' });
+  const root = await project({ 'binary.ts': new Uint8Array([0xff, 0xfe]), 'a.ts': 'a', 'marked.ts': '\uFEFFa' });
   symlinkSync('/etc/hosts', path.join(root.path, 'link.ts'));
+  expect((await ideToolDocument(root, 'marked.ts')).text).toBe('a');
+  expect((await ideRootSource(root).document('marked.ts'))?.text).toBe('a');
   await expect(ideToolDocument(root, 'binary.ts')).rejects.toThrow('not a bounded UTF-8 document');
   await expect(ideToolDocument(root, 'link.ts')).rejects.toThrow('link');
   await expect(ideToolDocument(root, '../a.ts')).rejects.toThrow('leaves the project');
