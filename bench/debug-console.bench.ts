@@ -31,7 +31,7 @@ const bench: Bench = async (compare) => {
       name: 'a key press while a debugged program floods the console',
       async run() {
         rmSync(quiet);
-        await window.waitFor('.debug-console-line.passed');
+        await window.waitFor('.debug-console-passed');
         await pause(SETTLE_MS);
         const cost = await costOfKey(window);
         writeFileSync(quiet, '');

@@ -42,12 +42,15 @@ export class TestLeases {
     return new AgentWorkspaceLeaseHost({
       storeRoot: this.storeRoot,
       git: this.origin.git,
-      person: personGit('/usr/bin/git', () => ({
-        PATH: process.env['PATH'] ?? '',
-        HOME: this.origin.folder,
-        ...identity,
-        ...email,
-      })),
+      person: personGit(
+        () => '/usr/bin/git',
+        () => ({
+          PATH: process.env['PATH'] ?? '',
+          HOME: this.origin.folder,
+          ...identity,
+          ...email,
+        }),
+      ),
       reportFailure(leaseId, error) {
         throw new Error(`The recovery of ${leaseId} failed`, { cause: error });
       },

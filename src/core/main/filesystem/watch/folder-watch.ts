@@ -125,11 +125,12 @@ export class FolderWatch {
   }
 
   #happened({ arrived }: FollowedFolder, events: readonly FileEvent[]): void {
+    if (!this.#ports.happened) return;
     for (const { path: changed, type } of events) {
       if (type === 'create') arrived.add(changed);
       else if (type === 'delete') arrived.delete(changed);
     }
-    this.#ports.happened?.(events);
+    this.#ports.happened(events);
   }
 
   /**

@@ -62,17 +62,20 @@ export class CommandPalette {
     const returnToPlace = this.#ports.rememberPlace();
     let hasLeftPlace = false;
     let lastInput = initialValue;
-    const stopLanguageListener = onLanguageChanged(() =>
-      // Afterwards, since everybody else still has to hear of the new language.
-      queueMicrotask(() => opening === this.#opening && void this.run(lastInput)),
-    );
+    // Afterwards, since everybody else still has to hear of a new language.
+    const openAnew = (): void => queueMicrotask(() => opening === this.#opening && void this.run(lastInput));
+    const stopLanguageListener = onLanguageChanged(openAnew);
     const picked = await showQuickPick({
       placeholder: t(PLACEHOLDERS[modeOf(initialValue).mode]),
       value: initialValue,
       emptyText: t('palette.noFiles'),
       items: async (input, signal) => {
         lastInput = input;
-        if (!isCurrent()) return [];
+        if (!isCurrent()) {
+          // Whoever opened it while the project changed means the new one.
+          openAnew();
+          return [];
+        }
         const { mode, text } = modeOf(input);
         return this.#itemsFor(mode, text, signal);
       },

@@ -114,6 +114,17 @@ describe('a choice', () => {
   });
 });
 
+test('opened while the project changes, it serves the new one as soon as somebody types', async () => {
+  const { palette, state } = paletteWith();
+  void palette.open('files');
+  await settled();
+  state.revision = 2;
+  await userEvent.keyboard('a.');
+  await settled();
+  expect(rows()[0]).toContain('a.md');
+  expect(document.querySelectorAll('.quick-pick-input')).toHaveLength(1);
+});
+
 test('of files with one name the shorter paths come first, each with its folder', async () => {
   const paths = ['packages/deep/README.md', 'docs/README.md', 'README.md'];
   const { palette } = paletteWith({ listFiles: async () => paths.map((path) => `/work/app/${path}`) });

@@ -209,7 +209,11 @@ export class SessionLeaseResolution {
   async #retireBaselines(owner: LeaseOwner, origin: LeaseOrigin, caller: CapturedSessionCaller): Promise<void> {
     const { records } = this.#ports.ledger.read(caller);
     const generations = records.flatMap(({ reviews }) => reviews.map(({ baseline }) => baseline?.['generationId']));
-    const ended = records.flatMap(({ attempts }) => attempts.filter(({ endedAt }) => endedAt !== null));
+    // Copies for looking alone make room among themselves, since their sessions may be taken up again there.
+    const ended = records.flatMap(({ attempts, session }) => {
+      const looking = session?.workspace.kind === 'read-only' ? session.attemptId : null;
+      return attempts.filter(({ id, endedAt }) => endedAt !== null && id !== looking);
+    });
     try {
       await this.#ports.leases.retireSessionBaselines(owner, {
         ...origin,

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
+import type { LedgerMutation } from '../../ledger/bridge/bridge.ts';
 import { AgentWorkspaceSharedCapacity } from '../../containment/capacity/shared-capacity.ts';
 import { runGit } from '../../containment/snapshot/testing.ts';
 import { leaseOwnerOf } from '../../workspace/project/session-ports.ts';
@@ -205,6 +206,17 @@ test('a session may look at a copy of its own, also once it is taken up again; o
   const last = copies.at(-1)!;
   expect(streams.tree(last)).toEqual({ 'a.txt': 'one\n' });
   expect(statSync(path.join(last, 'a.txt')).mode & 0o222).toBe(0);
+  const end: LedgerMutation = (document) => ({
+    ...document,
+    records: document.records.map((entry) => ({
+      ...entry,
+      attempts: entry.attempts.map((attempt) => ({ ...attempt, endedAt: attempt.startedAt })),
+    })),
+  });
+  await streams.bridge.mutate(streams.caller, end);
+  // A session in the project itself makes room, too, but not here.
+  await streams.turn(() => null, tasks[0]);
+  expect(existsSync(last)).toBe(true);
   expect(await look(tasks.at(-1)!)).toBe(last);
   expect(await look(tasks[0]!)).not.toBe(copies[0]);
 });

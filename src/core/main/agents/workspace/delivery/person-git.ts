@@ -19,19 +19,22 @@ export interface PersonGit {
   run(args: readonly string[], options: PersonGitRunOptions): Promise<Uint8Array>;
 }
 
+/** `find` answers git's absolute path: by its name alone, Windows would first look into the project. */
 export function personGit(
-  executable: string,
+  find: () => string | null,
   environment: () => Environment,
   spawn: SpawnProcess = spawnDirectly,
 ): PersonGit {
-  const program = { executable, platform: process.platform, spawn };
   return {
-    run: (args, options) =>
-      runGitForBytes(program, args, {
+    async run(args, options) {
+      const executable = find();
+      if (executable === null) throw new Error('git is not installed');
+      return await runGitForBytes({ executable, platform: process.platform, spawn }, args, {
         maxBytes: MAX_OUTPUT_BYTES,
         timeoutMs: TIMEOUT_MS,
         ...options,
         env: { ...environment(), ...options.env, GIT_TERMINAL_PROMPT: '0' },
-      }),
+      });
+    },
   };
 }

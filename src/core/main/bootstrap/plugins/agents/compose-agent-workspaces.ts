@@ -62,11 +62,7 @@ export function composeAgentWorkspaces(
       await containment.recovery;
       return await containedAgents.route();
     },
-    person: personGit(
-      findGit() ?? 'git',
-      () => ({ ...person.variables, PATH: searchPath() }),
-      processes.spawnSupervisedProcess,
-    ),
+    person: personGit(findGit, () => ({ ...person.variables, PATH: searchPath() }), processes.spawnSupervisedProcess),
     onDispatchedEffect: (pluginId) => plugins.onDispatchedEffect(pluginId),
     onMoved: (from, to) =>
       history

@@ -35,7 +35,7 @@ export function connectionSnapshot(
     secrets: Object.fromEntries(
       Object.entries(recoverySecrets).map(([name, key]) => [name, key.replaceAll('{connId}', () => connId)]),
     ),
-    ...(folder !== null && { folder }),
+    folder,
   };
   return isRemoteStagingConnection(connection) ? connection : undefined;
 }

@@ -13,6 +13,7 @@ import {
   either,
   having,
   listOf,
+  nullable,
   oneOf,
   optional,
   recordOf,
@@ -83,8 +84,8 @@ export const isRemoteStagingConnection = having(
   shape({
     config: recordOf(isPayloadMemberName, isConfigValue, 32),
     secrets: recordOf(isPayloadMemberName, isPluginSecretKey, PLUGIN_SIDECAR_CALL_LIMITS.recoverySecrets),
-    /** The project whose secrets these are. */
-    folder: optional(textWithin(limits.MAX_CONNECTION_BYTES)),
+    /** The project whose secrets these are, or null for none. */
+    folder: optional(nullable(textWithin(limits.MAX_CONNECTION_BYTES))),
   }),
   (connection) =>
     Object.keys(connection.secrets).every((name) => !Object.hasOwn(connection.config, name)) &&

@@ -36,25 +36,29 @@ const vault: Vault = {
   encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 0x55),
   decrypt: (bytes) => Buffer.from(bytes.map((byte) => byte ^ 0x55)).toString(),
 };
-const pins = (live: { now: boolean }, artifact = 'c'.repeat(64)): RemoteStagingPinStore<CleanupArtifact> => ({
+const pins = (
+  live: { now: boolean },
+  artifact = 'c'.repeat(64),
+  project: string | null = '/shop',
+): RemoteStagingPinStore<CleanupArtifact> => ({
   pinFor: () => artifact,
   verify: (one) => one === artifact,
   open: () => ({ artifact, pin: { sidecarId: 's' } }) as CleanupArtifact,
   connectionFor: (_generation, connId) =>
-    connectionSnapshot({ operation: 'open', connId, config: { region: 'north' } }, { password: '{connId}' }, '/shop'),
+    connectionSnapshot({ operation: 'open', connId, config: { region: 'north' } }, { password: '{connId}' }, project),
   noteConnection() {},
   isLive: () => live.now,
   sweep() {},
 });
 
-function open(folder = temporaryFolder(), storage = vault) {
+function open(folder = temporaryFolder(), storage = vault, project: string | null = '/shop') {
   const instance = startInstance(`s${Math.random()}`);
   const live = { now: true };
   const file = path.join(folder, 'staging.json');
   const journal = new PluginRemoteStagingJournal(file, {
     storage,
     instances: instance,
-    pins: pins(live),
+    pins: pins(live, undefined, project),
     now: () => 5,
   });
   const reserve = (transfer = mintTransferId(), more: object = {}) => {
@@ -274,12 +278,13 @@ it('several processes keep the stages that a naive model keeps', async () => {
 });
 
 it.each([
-  ['its project', {}, 'of /shop'],
-  ['the machine', { dataScope: 'machine' }, 'of the machine'],
+  ['its project', '/shop', {}, 'of /shop'],
+  ['no project, when another is open', null, {}, 'of null'],
+  ['the machine', '/shop', { dataScope: 'machine' }, 'of the machine'],
 ])(
   'what is left is cleaned up with the credentials that the package keeps in %s',
-  async (_place, manifest, password) => {
-    const first = open();
+  async (_place, project, manifest, password) => {
+    const first = open(undefined, undefined, project);
     const transfer = first.reserve();
     first.journal.recordReceipt(transfer, subject, receipt);
     const { journal, pins: kept } = first.restart();

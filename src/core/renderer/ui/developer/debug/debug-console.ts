@@ -74,7 +74,7 @@ export class DebugConsoleView implements WorkbenchView {
     const isAtEnd = outputEl.scrollHeight - outputEl.scrollTop - outputEl.clientHeight <= CONSOLE_FOLLOW_PX;
     let kept = this.#lastRenderedLine ? lines.lastIndexOf(this.#lastRenderedLine) + 1 : 0;
     if (kept === 0) outputEl.replaceChildren();
-    else for (let dropped = this.#renderedCount - kept; dropped > 0; dropped--) outputEl.firstChild?.remove();
+    else for (let dropped = this.#renderedCount - kept; dropped > 0; dropped--) this.#dropFirst();
     if (kept > 0 && this.#lastRenderedLine?.text !== this.#lastRenderedText) {
       outputEl.lastChild?.remove();
       kept -= 1;
@@ -130,20 +130,27 @@ export class DebugConsoleView implements WorkbenchView {
 
   /** A program may print faster than the page can lay it out: what has already passed waits until it comes in sight. */
   #rows(lines: readonly DebugConsoleLine[]): readonly HTMLElement[] {
-    let below = 0;
-    return lines
-      .toReversed()
-      .map((line) => {
-        const row = this.lineElement(line);
-        const height = line.text.match(/\n/g)?.length ?? 1;
-        if (below > CONSOLE_DRAWN_LINES) {
-          row.classList.add('passed');
-          row.style.containIntrinsicHeight = `auto ${height * CONSOLE_LINE_PX}px`;
-        }
-        below += height;
-        return row;
-      })
-      .toReversed();
+    const heights = lines.map(({ text }) => text.match(/\n/g)?.length ?? 1);
+    let first = lines.length;
+    for (let below = 0; first > 0 && below <= CONSOLE_DRAWN_LINES; first--) below += heights[first - 1]!;
+    const passed: HTMLElement[] = [];
+    // Together: the page looks after each that waits at every frame.
+    for (let from = 0, to = 0; from < first; from = to) {
+      let height = 0;
+      while (to < first && height < CONSOLE_DRAWN_LINES) height += heights[to++]!;
+      const group = element('div', { class: 'debug-console-passed' });
+      group.append(...lines.slice(from, to).map((line) => this.lineElement(line)));
+      group.style.containIntrinsicHeight = `auto ${height * CONSOLE_LINE_PX}px`;
+      passed.push(group);
+    }
+    return [...passed, ...lines.slice(first).map((line) => this.lineElement(line))];
+  }
+
+  #dropFirst(): void {
+    const first = this.outputEl.firstElementChild;
+    if (first?.className !== 'debug-console-passed') first?.remove();
+    else if (first.childElementCount > 1) first.firstElementChild?.remove();
+    else first.remove();
   }
 
   #unfolding(label: string, sessionId: string, reference: number, depth: number): HTMLElement {

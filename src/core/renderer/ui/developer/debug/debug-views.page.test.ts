@@ -268,7 +268,7 @@ describe('the console', () => {
     for (let line = 0; line < 10_000; line++) print(`${line}\n`);
     view.onShow();
     const rows = all('.debug-console-line');
-    const laidOut = rows.filter((row) => getComputedStyle(row).contentVisibility === 'visible');
+    const laidOut = rows.filter((row) => getComputedStyle(row.parentElement!).contentVisibility === 'visible');
     expect(laidOut.length).toBeLessThan(300);
     expect(laidOut.at(-1)).toBe(rows.at(-1));
     const [end, bottom] = [rows.at(-1), view.outputEl].map((el) => el?.getBoundingClientRect().bottom ?? 0);

@@ -1,5 +1,5 @@
 /** What the host and the thread that publishes packages say to each other. */
-import type { CacheLimits, CacheReservation } from '../cache/contract.ts';
+import { type CacheLimits, type CacheReservation, PluginPackageCacheError } from '../cache/contract.ts';
 import type { CapturedArtifact } from '../records.ts';
 
 export interface PublicationTask {
@@ -38,4 +38,11 @@ export type PublisherMessage =
 /** A source file that has grown is refused before it is read. */
 export function capturedLimits(artifacts: readonly CapturedArtifact[]): CacheLimits {
   return { verifyTypedGraph: true, perArtifactMaxBytes: new Map(artifacts.map((row) => [row.path, row.byteLength])) };
+}
+
+/** A thread answers a failure of the disk as its code. */
+export function publicationFailure(error: string): Error {
+  return /^E[A-Z]+$/.test(error)
+    ? Object.assign(new Error(error), { code: error })
+    : new PluginPackageCacheError(error);
 }

@@ -4,7 +4,6 @@ import path, { join } from 'node:path';
 import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
-import { learnPackageHashes } from '../cache/content/known-hashes.ts';
 import {
   type CacheLimits,
   type CacheReservation,
@@ -17,7 +16,7 @@ import {
   admitInstalledPackageInventory,
   requireInstalledPackageInventoryDigest,
 } from '../cache/storage/installed-inventory.ts';
-import { generationDirectory, installedInventoryPath } from '../cache/storage/layout.ts';
+import { installedInventoryPath } from '../cache/storage/layout.ts';
 import {
   captureInstalledPackageSource,
   observeInstalledPackageSource,
@@ -33,7 +32,7 @@ import {
 } from '../records.ts';
 import { concurrentFailuresOf, failuresOf, throwFailures } from './failures.ts';
 import { type HeldGenerationPorts, HeldGenerations } from './held-generations.ts';
-import { capturedLimits, type PublicationTask } from './publisher-messages.ts';
+import { capturedLimits, publicationFailure, type PublicationTask } from './publisher-messages.ts';
 import {
   createRuntimePackagePublisher,
   type PublishPackages,
@@ -45,6 +44,7 @@ import { StartupCacheReservations } from './startup-reservations.ts';
 import {
   adoptCachedStartupGenerations,
   adoptStartupLease,
+  learnInstalledPackage,
   type StartupAdoptionPorts,
   StartupPackageSources,
 } from './startup-sources.ts';
@@ -140,7 +140,7 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
     await reservations.trackPreparation(this.#startupPublications.prepare(unheld(), admitted, priority));
     // In a turn, so that its blocking steps never meet a lock that this process holds.
     for (const id of unheld().filter((one) => !this.#ports.isBuiltin(one))) {
-      await this.#learn(id);
+      await learnInstalledPackage(this.#ports.cacheRoot(), this.#ports.pluginsRoot(), id);
       const hold = (): Promise<unknown> => reservations.physicalTurn(() => this.holdWhenFree(id), priority);
       // Its list entry will say what is wrong with it.
       await failuresOf([() => hold().then(() => admitted?.(id))]);
@@ -240,19 +240,6 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
     throwFailures([...failures, ...(await this.releaseAll())], 'generation proof cleanup failed');
   }
 
-  /** An installed package, and the generation that it most likely has. */
-  async #learn(id: string): Promise<void> {
-    const { cacheRoot, pluginsRoot } = this.#ports;
-    await learnPackageHashes(join(pluginsRoot(), id));
-    const root = cacheRoot();
-    try {
-      const generation = readInstalledInventory(installedInventoryPath(root, id), id)?.generations.at(-1);
-      if (generation) await learnPackageHashes(generationDirectory(root, generation.packageDigest));
-    } catch {
-      // Its admission says what is wrong.
-    }
-  }
-
   protected establish(id: string): GenerationLease {
     if (this.#isClosed) throw new Error('plugin_packages_unavailable');
     if (!isPluginId(id)) throw new PluginPackageRefusedError(t('pluginErrors.invalidPluginId', { id }));
@@ -321,11 +308,4 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
       }),
     };
   }
-}
-
-/** A thread answers a failure of the disk as its code. */
-function publicationFailure(error: string): Error {
-  return /^E[A-Z]+$/.test(error)
-    ? Object.assign(new Error(error), { code: error })
-    : new PluginPackageCacheError(error);
 }

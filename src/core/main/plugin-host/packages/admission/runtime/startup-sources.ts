@@ -1,7 +1,10 @@
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
+import { learnPackageHashes } from '../cache/content/known-hashes.ts';
 import { type ArtifactHashes, type GenerationLease, PluginPackageCacheError } from '../cache/contract.ts';
-import { generationDirectory } from '../cache/storage/layout.ts';
+import { readInstalledInventory } from '../cache/storage/installed-inventory-document.ts';
+import { generationDirectory, installedInventoryPath } from '../cache/storage/layout.ts';
 import type { CapturedPackage } from '../records.ts';
 
 /** Captures of builtin packages that go stale when their plugin is forgotten. */
@@ -83,4 +86,15 @@ export async function adoptCachedStartupGenerations(
     if (lease && adoptStartupLease(id, lease, check, ports)) admitted?.(id);
   };
   for (const id of ids) await adopt(id).catch(() => {});
+}
+
+/** Reads an installed package, and the generation that it most likely has, ahead of their checks. */
+export async function learnInstalledPackage(cacheRoot: string, pluginsRoot: string, id: string): Promise<void> {
+  await learnPackageHashes(join(pluginsRoot, id));
+  try {
+    const generation = readInstalledInventory(installedInventoryPath(cacheRoot, id), id)?.generations.at(-1);
+    if (generation) await learnPackageHashes(generationDirectory(cacheRoot, generation.packageDigest));
+  } catch {
+    // Its admission says what is wrong.
+  }
 }
