@@ -26,9 +26,12 @@ async function project(changed: { readonly owners?: readonly string[]; readonly 
   writeFileSync(path.join(folder, 'src', 'a.ts'), reviewed);
   writeFileSync(path.join(folder, 'other'), 'by the person\n');
   const { store } = testLedgers();
-  const files = ['src/a.ts', 'other'].map((each) => ({ path: each, hunks: [] }));
-  const reviews = [ledgerReview(ledgerContent('1'), { files })];
-  const records = [ledgerRecord('task', { content: [ledgerContent('1')], reviews })];
+  const files = () => ['src/a.ts', 'other'].map((each) => ({ path: each, hunks: [] }));
+  const content = [ledgerContent('1'), ledgerContent('2')];
+  // An earlier turn had changed the same files.
+  const earlier = ledgerReview(content[1]!, { id: 'earlier', turnId: 'earlier', files: files() });
+  const reviews = [earlier, ledgerReview(content[0]!, { files: files() })];
+  const records = [ledgerRecord('task', { content, reviews })];
   await store.publish(LEDGER_OWNER, null, ledgerText([], { records }));
   const report = vi.fn();
   const image = {
@@ -48,7 +51,7 @@ async function project(changed: { readonly owners?: readonly string[]; readonly 
       admittedManifest: () => page,
       knownInstallationIdentity: () => 'installation',
     },
-    images: async (_group, paths) => paths.map(() => image),
+    images: async ({ id }, paths) => paths.map(() => (id === 'earlier' ? { ...image, digest: 'e'.repeat(64) } : image)),
     searchPath: () => changed.searchPath ?? process.env['PATH'] ?? '',
     homeDirectory: temporaryFolder(),
     report,

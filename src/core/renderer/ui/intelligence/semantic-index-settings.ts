@@ -32,7 +32,6 @@ interface Draft {
 export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): SettingsSection['render'] {
   /** What was typed so far; the screen is drawn anew in between. */
   let draft: Draft | undefined;
-  let stopListening: (() => void) | undefined;
 
   return (form, parent) => {
     const stored = (): EmbeddingConfiguration | null => form.current()['ai.semanticIndex'];
@@ -103,11 +102,7 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
     tell();
 
     const show = (current: SemanticIndexState): void => void (state.textContent = semanticIndexStateText(current));
-    stopListening?.();
-    stopListening = ports.onState((current) => {
-      if (state.isConnected) show(current);
-      else stopListening?.();
-    });
+    form.whenGone(ports.onState(show));
     ports.state().then(show, (error: unknown) => {
       // The window is on its way to another project, where the screen is drawn anew.
       if (!isCancellation(error)) console.error('[settings] the state of the index is not known:', error);

@@ -13,6 +13,8 @@ export interface SettingsForm {
   offers(key: SettingKey): boolean;
   /** Draws the whole screen anew, after a change of many values at once. */
   rebuild(): void;
+  /** Calls back once, when what is drawn now goes. */
+  whenGone(end: () => void): void;
   /** A section's rows came after it was drawn: lets the search see them. */
   rowsChanged(parent: HTMLElement): void;
 }

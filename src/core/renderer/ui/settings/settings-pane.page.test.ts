@@ -145,6 +145,26 @@ test('themes are listed by kind and follow the catalogue', async () => {
   expect(patches.at(-1)).toEqual({ theme: 'light-modern' });
 });
 
+test('a closed screen follows the themes no more, and so can go', () => {
+  const themes = new ThemeCatalogue();
+  const follow = themes.onThemesChanged.bind(themes);
+  const followers = new Set<() => void>();
+  vi.spyOn(themes, 'onThemesChanged').mockImplementation((listener) => {
+    const stop = follow(listener);
+    followers.add(listener);
+    return () => {
+      followers.delete(listener);
+      stop();
+    };
+  });
+  const { install, uninstall } = { install: async () => ({}), uninstall: async () => ({}) };
+  const { pane } = showSettings({ themes, userThemes: { install, uninstall, openFolder: async () => {} } });
+  pane.rebuild();
+  expect(followers.size).toBe(2);
+  pane.dispose();
+  expect(followers.size).toBe(0);
+});
+
 test('a theme that could not be removed stays the chosen one', async () => {
   const themes = new ThemeCatalogue();
   themes.setUserThemes([{ ...LIGHT_MODERN, id: 'sea', name: 'Sea' }]);

@@ -48,6 +48,7 @@ export class SettingsPane {
     notify: (message, isError = false) => this.#notify(message, isError),
     offers: (key) => this.#options.offers(key),
     rebuild: () => this.rebuild(),
+    whenGone: (end) => void this.#ends.push(end),
     rowsChanged: (parent) => this.#indexAgain(parent),
   };
   readonly #options: SettingsPaneOptions;
@@ -77,6 +78,8 @@ export class SettingsPane {
   #sections: readonly ShownSection[] = [];
   #activeSection = FIRST_SECTION;
   #drawnLanguage = '';
+  /** What follows the world for the rows that are drawn. */
+  readonly #ends: (() => void)[] = [];
   #waitsForField = false;
   #isDisposed = false;
 
@@ -163,6 +166,7 @@ export class SettingsPane {
   #leaveSections(): void {
     const { sections, blocks = [] } = this.#options;
     for (const part of [...sections, ...blocks]) part.leave?.();
+    for (const end of this.#ends.splice(0)) end();
   }
 
   #section(section: SettingsSection): ShownSection[] {

@@ -236,19 +236,20 @@ export class AgentSessionLedgerBridge {
   /** Which reviewed turns of a workstream its commit will contain. `review` is what its lease has to deliver. */
   async captureCommit(identity: WorkstreamIdentity, review: CommitReview): Promise<CommitAttributionRow[]> {
     const taskIds = this.workstreams.read(identity)?.taskIds;
-    return taskIds ? this.captureReviewed(identity, review, (group) => taskIds.includes(group.taskId)) : [];
+    return taskIds ? this.captureReviewed(identity, review, taskIds) : [];
   }
 
-  /** The same for the reviewed turns of a whole project, or for some of them. */
+  /** The same for the reviewed turns of a whole project, or for those of some tasks. */
   async captureReviewed(
     owner: LedgerOwner,
     review: CommitReview,
-    isWanted: (group: AgentReviewGroup) => boolean = () => true,
+    taskIds?: readonly string[],
   ): Promise<CommitAttributionRow[]> {
     if (review.truncated) return [];
+    const isWanted = ({ taskId }: AgentReviewGroup): boolean => taskIds?.includes(taskId) ?? true;
     const read = () => (this.readOptional(owner)?.records ?? []).flatMap((entry) => entry.reviews.filter(isWanted));
     const groups = read();
-    const accepted = await acceptedImages(groups, this.#images);
+    const accepted = await acceptedImages(groups, this.#images, taskIds ? undefined : review);
     const revisions = (rows: readonly AgentReviewGroup[]): string =>
       rows.map(({ id, revision }) => `${id} ${revision}`).join();
     // Sessions that stream change the ledger all the time; only the reviews must be the same.

@@ -54,15 +54,29 @@ export function lateCommitImages(load: () => Promise<unknown>) {
 
 const bare = (digest: string): string => digest.replace(/^sha256:/, '');
 
-/** Asks for the images of all groups, and files each under its path. */
-export async function acceptedImages(groups: readonly AgentReviewGroup[], images: CommitImageSource) {
+/** Whether a commit has this very image. */
+function isCommitted({ digest, size }: ReviewFileImage, entry: CommitReview['entries'][number] | undefined): boolean {
+  return !!entry?.afterDigest && bare(digest) === bare(entry.afterDigest) && size === entry.size;
+}
+
+/**
+ * Asks for the images of all groups, and files each under its path. With `only`, those that this commit has: the turns
+ * of a whole project have changed the same files again and again.
+ */
+export async function acceptedImages(
+  groups: readonly AgentReviewGroup[],
+  images: CommitImageSource,
+  only?: Pick<CommitReview, 'entries'>,
+) {
+  const committed = only && new Map(only.entries.map((entry) => [entry.path, entry]));
   const byPath = new Map<string, { readonly group: AgentReviewGroup; readonly image: ReviewFileImage }[]>();
   for (const group of groups) {
     const paths = group.files.map(({ path }) => path);
     const found = await images(group, paths);
     for (const [index, path] of paths.entries()) {
       const image = found[index];
-      if (image) byPath.set(path, [...(byPath.get(path) ?? []), { group, image }]);
+      if (image && (!committed || isCommitted(image, committed.get(path))))
+        byPath.set(path, [...(byPath.get(path) ?? []), { group, image }]);
     }
   }
   return byPath;
@@ -80,10 +94,8 @@ export function attributionRows(
     if (REFUSED.includes(group.status)) return [];
     const paths = group.files.flatMap(({ path }) => {
       const [claim, other] = accepted.get(path) ?? [];
-      const entry = committed.get(path);
-      if (!claim || other || claim.group !== group || !entry?.afterDigest) return [];
+      if (!claim || other || claim.group !== group || !isCommitted(claim.image, committed.get(path))) return [];
       const { digest, size, executable } = claim.image;
-      if (bare(digest) !== bare(entry.afterDigest) || size !== entry.size) return [];
       return { path, digest: `sha256:${bare(digest)}`, size, executable };
     });
     const { id: changesetId, taskId, turnId } = group;

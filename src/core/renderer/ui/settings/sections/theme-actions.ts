@@ -7,7 +7,6 @@ import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import type { SettingsForm } from '../contract.ts';
-import { followThemes } from './theme-select.ts';
 
 interface ThemeChange {
   /** Why it was not possible. */
@@ -73,6 +72,6 @@ export function themeActions(form: SettingsForm, themes: ThemeCatalogue, ports: 
     remove,
     kitButton({ label: t('settings.themeFolder'), onClick: () => void attempt(openFolder) }),
   );
-  followThemes(themes, row, () => void (remove.disabled = !isOwn()));
+  form.whenGone(themes.onThemesChanged(() => void (remove.disabled = !isOwn())));
   return row;
 }

@@ -30,16 +30,8 @@ export function themeSelect(form: SettingsForm, themes: ThemeCatalogue): HTMLEle
     field.value = themes.get(form.current().theme).id;
   };
   draw();
-  followThemes(themes, field, draw);
+  form.whenGone(themes.onThemesChanged(draw));
   return field;
-}
-
-/** Calls back on every change of the themes for as long as the element is on the page. */
-export function followThemes(themes: ThemeCatalogue, shown: HTMLElement, changed: () => void): void {
-  const stop = themes.onThemesChanged(() => {
-    if (shown.isConnected) changed();
-    else stop();
-  });
 }
 
 function themeLabel({ name, author }: Theme): string {
