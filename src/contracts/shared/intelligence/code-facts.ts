@@ -9,7 +9,7 @@ const MAX_REVISION_LENGTH = 256;
 const MAX_LABEL_LENGTH = 2048;
 /** For paths and addresses: the longest path that any system has. */
 const MAX_TEXT_LENGTH = 32_768;
-export const COMMIT = /^[0-9a-f]{7,64}$/i;
+const COMMIT = /^[0-9a-f]{7,64}$/i;
 
 /** Both count from 0. */
 export interface IntelligencePosition {

@@ -12,7 +12,7 @@ import {
 } from '../../intelligence/semantic-index.ts';
 import type { SettingsSnapshot } from '../../settings/snapshot.ts';
 import { event, request } from '../channel.ts';
-import { list, oneOf, parsedLater, text, textLike, type Check } from '../checks.ts';
+import { list, oneOf, optional, parsedLater, text, textLike, type Check } from '../checks.ts';
 
 export interface RunManifest {
   readonly filePath: string;
@@ -49,6 +49,7 @@ export interface SemanticIndexNews {
 const MAX_PATH_LENGTH = 32_768;
 const MAX_PROPOSALS = 64;
 const MAX_QUERY_LENGTH = 65_536;
+const MAX_UNSAVED_LENGTH = 524_288;
 
 const root = text({ min: 1, max: MAX_PATH_LENGTH });
 const file = root;
@@ -68,11 +69,14 @@ export const ideIntelligenceChannels = {
     root,
     text({ max: MAX_QUERY_LENGTH }),
   ]),
-  /** Null where git knows nothing of the file. */
-  ideIntelligenceHistory: request<(root: string, symbol: IntelligenceSymbol) => readonly HistoryFact[] | null>(
-    'ide-intelligence:history',
-    [root, proved(isIntelligenceSymbol, 'a symbol')],
-  ),
+  /** Null where git knows nothing of the file. The symbol's range is that of the unsaved text, where there is one. */
+  ideIntelligenceHistory: request<
+    (root: string, symbol: IntelligenceSymbol, unsaved?: string) => readonly HistoryFact[] | null
+  >('ide-intelligence:history', [
+    root,
+    proved(isIntelligenceSymbol, 'a symbol'),
+    optional(text({ max: MAX_UNSAVED_LENGTH })),
+  ]),
   ideIntelligenceCommit: request<(root: string, commit: string, file: string) => string | null>(
     'ide-intelligence:commit',
     [root, commit, file],

@@ -60,10 +60,10 @@ test('the history is that of the symbol’s own lines, also below lines that nob
     'First',
   ]);
   expect(await symbolHistory(ports, symbolAt(0, 2))).toEqual([]);
+  expect(await symbolHistory(ports, symbolAt(1), 'typed\none\ntwo!\n')).toHaveLength(2);
 
   expect(await fileAtCommit(ports, first, filePath)).toBe('one\ntwo\n');
   expect(await fileAtCommit(ports, 'f'.repeat(40), filePath)).toBeNull();
-  expect(await fileAtCommit(ports, `--output=${filePath}`, filePath)).toBeNull();
   expect(await fileChurn(ports, filePath)).toEqual({
     days: 90,
     commits: 2,

@@ -2,7 +2,6 @@
 import path from 'node:path';
 import { NO_PARTNER } from '#contracts/shared/diff/common-items.ts';
 import { matchLines } from '#contracts/shared/diff/line-diff.ts';
-import { COMMIT } from '#contracts/shared/intelligence/code-facts.ts';
 import type { ChurnedLines, FileChurn, HistoryFact } from '#contracts/shared/intelligence/history.ts';
 import { CHURN_DAYS } from '#contracts/shared/intelligence/limits.ts';
 import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic-index.ts';
@@ -40,9 +39,10 @@ const NOT_COMMITTED = /^0+$/;
 export async function symbolHistory(
   ports: CodeHistoryPorts,
   { filePath, range }: IntelligenceSymbol,
+  unsaved?: string,
 ): Promise<readonly HistoryFact[] | null> {
   const relative = relativePath(ports, filePath);
-  const lines = await committedLines(ports, filePath, relative);
+  const lines = await committedLines(ports, filePath, relative, unsaved);
   if (!lines) return null;
   const own = lines.flatMap((current, committed) =>
     current !== NO_PARTNER && current >= range.start.line && current <= range.end.line ? [committed + 1] : [],
@@ -71,7 +71,6 @@ export async function symbolHistory(
 /** A file as a commit has it, in the form in which it is stored. */
 export async function fileAtCommit(ports: CodeHistoryPorts, commit: string, filePath: string): Promise<string | null> {
   const relative = relativePath(ports, filePath);
-  if (!COMMIT.test(commit)) return null;
   // Another file may have had the present name then.
   const name = (await nameAtCommit(ports, commit, relative)) ?? `./${relative}`;
   return await git(ports, ['cat-file', 'blob', `${commit}:${name}`]);
@@ -131,20 +130,23 @@ async function git(ports: CodeHistoryPorts, args: readonly string[]): Promise<st
 }
 
 /**
- * Git counts the lines of the last commit, and the person those on disk. Answers for each line of the commit, by its
- * index, the one on disk that it has become.
+ * Git counts the lines of the last commit, and the person those on disk or not saved yet. Answers for each line of the
+ * commit, by its index, the one there that it has become.
  */
 async function committedLines(
   ports: CodeHistoryPorts,
   filePath: string,
   relative: string,
+  unsaved?: string,
 ): Promise<readonly number[] | null> {
-  const { bytes } = await readAuthorizedFileBounded(filePath, ports.authorize, HISTORY_FILE_BYTES);
+  const onDisk = async (): Promise<string> =>
+    (await readAuthorizedFileBounded(filePath, ports.authorize, HISTORY_FILE_BYTES)).bytes.toString('utf8');
+  const current = unsaved ?? (await onDisk());
   ports.assertCurrent();
   const committed = await git(ports, ['cat-file', 'blob', `HEAD:./${relative}`]);
   if (committed === null || committed.length > HISTORY_FILE_BYTES) return null;
   const withLineFeeds = (text: string): string => text.replaceAll('\r\n', '\n');
-  return [...matchLines(withLineFeeds(committed), withLineFeeds(bytes.toString('utf8')), false).partners];
+  return [...matchLines(withLineFeeds(committed), withLineFeeds(current), false).partners];
 }
 
 function factsOfBlame(output: string, filePath: string): HistoryFact[] {

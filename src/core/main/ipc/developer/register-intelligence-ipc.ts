@@ -208,8 +208,8 @@ export function registerIdeIntelligenceIpc(
     });
     return { state, matches: matches.map((match) => ({ ...match, symbol: respelled(match.symbol) })) };
   });
-  channels.handle(ideIntelligenceChannels.ideIntelligenceHistory, (call, requested, symbol) =>
-    symbolHistory(historyPorts(call, requested), symbol),
+  channels.handle(ideIntelligenceChannels.ideIntelligenceHistory, (call, requested, symbol, unsaved) =>
+    symbolHistory(historyPorts(call, requested), symbol, unsaved),
   );
   channels.handle(ideIntelligenceChannels.ideIntelligenceCommit, (call, requested, commit, file) =>
     fileAtCommit(historyPorts(call, requested), commit, file),

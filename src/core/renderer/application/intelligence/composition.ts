@@ -41,6 +41,8 @@ export interface IntelligenceCompositionPorts {
   readonly generation: () => number;
   /** Undefined for a file that is not open. */
   readonly revisionOf: (file: string) => string | undefined;
+  /** Undefined for a file whose text is the one on disk. */
+  readonly unsavedText: (file: string) => string | undefined;
   /** Of the file's tab; undefined without one. */
   readonly symbolsOf: (file: string) => DocumentSymbolSnapshot | undefined;
   /** The run whose coverage is shown. */
@@ -229,7 +231,7 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
 
     async history(symbol) {
       const folder = rootOf(symbol.filePath);
-      return folder ? host.ideIntelligenceHistory(folder, symbol) : null;
+      return folder ? host.ideIntelligenceHistory(folder, symbol, ports.unsavedText(symbol.filePath)) : null;
     },
     async search(query) {
       const folder = root();

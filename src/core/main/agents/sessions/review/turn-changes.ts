@@ -197,9 +197,9 @@ export class SessionTurnChanges {
     );
     current();
     if (repositoryState.head !== snapshot.baselineCommit) throw reviewError('workspace_input_stale');
-    const manifest = { ...snapshot.manifest, repositoryState, repositoryStateDigest };
+    // A copy begins without the files that Git ignores, and without those whose names not every system can have.
+    const manifest = { ...snapshot.manifest, repositoryState, repositoryStateDigest, unnamed: '' };
     const key = turnKey(identity);
-    // A copy begins without the files that Git ignores.
     this.#pending.set(key, { workspace, snapshot: { ...snapshot, manifest }, ignored: new Set() });
     try {
       return await this.finish(identity, { kind: 'workstream', workstreamId });

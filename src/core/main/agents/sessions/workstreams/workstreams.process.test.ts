@@ -267,3 +267,19 @@ test('a workstream whose copy reached the project by another way, or is gone, do
   expect(streams.stream('second').state).toBe('discarded');
   expect(streams.reports).toEqual([]);
 });
+
+test('the copy of an agent in a terminal is reviewed, also when the project has a file that no review can name', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n', 'why?.txt': 'old\n' });
+  await streams.begin('task');
+  const goalRef = { kind: 'native-session', id: 'codex:native-session:one' };
+  await streams.bridge.mutate(streams.caller, (document) => ({
+    ...document,
+    records: document.records.map((entry) => ({
+      ...entry,
+      session: null,
+      task: { ...entry.task, kind: 'native-session', goalRef },
+    })),
+  }));
+  await streams.create('stream', 'task');
+  expect((await streams.call<Reviewed>('workstreamReview', streams.at('stream'))).review.files).toBe(0);
+});

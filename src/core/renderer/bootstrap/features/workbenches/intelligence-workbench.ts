@@ -69,6 +69,10 @@ export function buildIntelligence(
     rootOf,
     generation: () => workspace.current.revision,
     revisionOf,
+    unsavedText(file) {
+      const tab = tabOf(file);
+      return tab?.dirty ? sessions.getEditor(tab.id)?.view.state.doc.toString() : undefined;
+    },
     symbolsOf(file) {
       const tab = tabOf(file);
       return tab && codeServices?.symbols.cache.snapshot(tab.id);
