@@ -55,10 +55,13 @@ export class LocalHistoryStore {
   /** A file, or a folder with all its files, has another path now: the versions go along. */
   moved(oldPath: string, newPath: string, isFolder: boolean): Promise<void> {
     return this.#inTurn(async () => {
-      const sources = isFolder ? await Promise.all((await this.#directories()).map(sourceOf)) : [oldPath];
-      for (const source of sources)
+      if (!isFolder) return await this.#follow(oldPath, newPath);
+      // One after the other: there may be more than the system lets a process open at once.
+      for (const directory of await this.#directories()) {
+        const source = await sourceOf(directory);
         if (source !== undefined && isInsideFsPath(source, oldPath))
           await this.#follow(source, retargetPath(source, oldPath, newPath));
+      }
     });
   }
 
@@ -67,9 +70,10 @@ export class LocalHistoryStore {
     return this.#stored;
   }
 
-  #inTurn(work: () => Promise<void>): Promise<void> {
+  #inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     const done = this.#stored.then(work);
-    this.#stored = done.catch(() => undefined);
+    const settled = (): void => undefined;
+    this.#stored = done.then(settled, settled);
     return done;
   }
 
@@ -104,11 +108,14 @@ export class LocalHistoryStore {
   async pushImage(filePath: string, image: HistoryImage): Promise<string> {
     if (isCredentialFile(filePath)) throw fileError('EPERM', 'local_history_image_refused');
     const text = encodeLocalHistoryImage(image);
-    const directory = await this.#ensureDirectory(filePath);
-    const ids = await snapshotIds(directory);
-    const id = `${IMAGE}${timeAfter(ids, Date.now()).toString(36)}-${randomUUID().slice(0, 8)}`;
-    await this.#store(directory, ids, id, [Buffer.from(text)]);
-    return id;
+    // A move that is under way removes the directory.
+    return await this.#inTurn(async () => {
+      const directory = await this.#ensureDirectory(filePath);
+      const ids = await snapshotIds(directory);
+      const id = `${IMAGE}${timeAfter(ids, Date.now()).toString(36)}-${randomUUID().slice(0, 8)}`;
+      await this.#store(directory, ids, id, [Buffer.from(text)]);
+      return id;
+    });
   }
 
   /** The newest first. */

@@ -135,6 +135,15 @@ test('versions stand in the order in which they were kept, whatever the clocks s
   expect((await store.list('/p/a.txt')).map(({ id }) => id)).toEqual([checkpoint, entries[0]?.id, entries[1]?.id]);
 });
 
+test('an image that is kept while the versions of its file move on is not lost', async () => {
+  const store = new LocalHistoryStore(path.join(temporaryFolder(), 'history'), () => 9);
+  for (const text of ['1', '2', '3']) await store.push('/p/a.txt', text);
+  const moved = store.moved('/p/a.txt', '/p/b.txt', false);
+  await Promise.all([moved, store.pushImage('/p/a.txt', { kind: 'absent' })]);
+  expect(await store.list('/p/a.txt')).toHaveLength(1);
+  expect(await store.list('/p/b.txt')).toHaveLength(3);
+});
+
 test('an image is read as it was written, and nothing else is', () => {
   const bytes = { kind: 'bytes', executable: true, bytes: Buffer.from([0, 255]) } as const;
   const text = encodeLocalHistoryImage(bytes);
