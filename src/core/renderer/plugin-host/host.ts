@@ -16,6 +16,7 @@ import { PluginLifecycleCoordinator } from './activation/lifecycle/coordinator.t
 import { PluginActivationPasses, type PluginActivationPassesPorts } from './activation/passes/passes.ts';
 import { ServiceProviderChooser } from './activation/passes/provider-chooser.ts';
 import { createPluginViewStartup } from './activation/passes/restored-views.ts';
+import { PluginRevivals } from './activation/revivals.ts';
 import { PluginRuntimeManager } from './activation/runtimes/runtime-manager.ts';
 import { PluginContributionRegistry } from './contributions/registry.ts';
 import { writePluginSetting } from './contributions/setting-writes.ts';
@@ -47,6 +48,7 @@ export class PluginHost {
   readonly runtimes: PluginRuntimeManager;
   readonly deferred: DeferredActivation;
   readonly passes: PluginActivationPasses;
+  readonly revivals = new PluginRevivals(this);
   readonly viewStartup: ReturnType<typeof createPluginViewStartup>;
   readonly quiesce: ReturnType<typeof createPluginQuiesce>;
   readonly #clock: Clock;

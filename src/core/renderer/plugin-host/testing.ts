@@ -19,6 +19,7 @@ export interface TestPlugin {
   readonly commands?: Readonly<Record<string, (call: TestCall) => unknown>>;
   /** Its handlers for what it offers to agents. */
   readonly agents?: Readonly<Record<string, (operation: unknown, input: unknown) => unknown>>;
+  readonly builtin?: boolean;
   enabled?: boolean;
   activate?(): unknown;
   ready?(): unknown;
@@ -114,7 +115,7 @@ export function createTestPluginHost(plugins: readonly TestPlugin[], internals: 
   const pluginOf = (id: string): TestPlugin => plugins.find((plugin) => plugin.id === id)!;
   const entryOf = (plugin: TestPlugin): PluginEntry => ({
     id: plugin.id,
-    builtin: false,
+    builtin: plugin.builtin ?? false,
     enabled: plugin.enabled ?? true,
     hasReadme: false,
     manifest: testManifest(plugin),

@@ -12,7 +12,7 @@ const offering = (...agentContributions: ReturnType<typeof tool>[]): Partial<Plu
 
 const silent = () => () => undefined;
 
-async function started(plugins: readonly TestPlugin[]) {
+async function started(plugins: readonly TestPlugin[], services = {}, automations = {}) {
   const window = createTestPluginHost(plugins);
   const ledger = testLedger();
   const { read, publish } = ledger.ports();
@@ -22,9 +22,11 @@ async function started(plugins: readonly TestPlugin[]) {
     agentTasksRead: read,
     agentTasksPublish: publish,
     onAgentLedgerChanged: silent,
-    agentAutomations: { onInvoke: silent, onCancel: silent, onFinished: silent },
+    agentAutomations: { onInvoke: silent, onCancel: silent, onFinished: silent, ...automations },
   };
-  const { agents } = window.host.features.join(composeAgents({ hostApi } as unknown as WorkbenchServices, window.host));
+  const { agents } = window.host.features.join(
+    composeAgents({ hostApi, ...services } as unknown as WorkbenchServices, window.host),
+  );
   void window.host.passes.start();
   await window.settle();
   const { contributions } = agents;
@@ -88,4 +90,30 @@ test('tasks are stored with their project before the window leaves it', async ()
   void host.passes.reloadAll();
   await settle();
   expect(agents.tasks.tasks.size).toBe(1);
+});
+
+test('an automation that falls due starts the plugin anew that runs agents and had failed', async () => {
+  const agentContributions = [
+    { id: 'tasks', kind: 'agent.task-view@1', title: 'Tasks', config: { view: 'board' } } as const,
+  ];
+  const activate = vi.fn().mockRejectedValueOnce(new Error('The machine stood still'));
+  const take = vi.fn((_operation, { automation }) => ({ accepted: true, id: automation.id }));
+  const manifest = { ...EAGER, capabilities: ['agent-orchestration'], contributes: { agentContributions } } as const;
+  const settings = { current: { 'ai.agentPlugin': '' } };
+  let run: (invocation: object) => void = () => undefined;
+  const onInvoke = (listener: typeof run) => {
+    run = listener;
+    return () => undefined;
+  };
+  const { host, settle } = await started(
+    [{ id: 'crew', builtin: true, manifest, agents: { tasks: take }, activate }],
+    { settings },
+    { onInvoke },
+  );
+  expect(host.isActive('crew')).toBe(false);
+  run({ id: 'one', ticket: 'ticket' });
+  run({ id: 'two', ticket: 'ticket' });
+  await settle();
+  expect(take).toHaveBeenCalledTimes(2);
+  expect(activate).toHaveBeenCalledTimes(2);
 });

@@ -82,6 +82,14 @@ export function composeAgents(
     hostApi.agentAutomations,
     capturedAgentProviderPort(contributions, choice.plugins),
     (id, code) => runBackground('refuse an automation', () => hostApi.agentAutomations.refuse(id, code)),
+    (offering) => {
+      if (offering.some((id) => !host.failures.has(id))) return null;
+      const failed = [...host.failures.keys()].filter((id) => {
+        const entry = host.deferred.plan.entry(id);
+        return entry && orchestratesAgents(entry) && !entry.agentsDenied;
+      });
+      return failed.length === 0 ? null : Promise.all(failed.map((id) => host.revivals.revive(id)));
+    },
   );
   const facade = createAgentContributionsFacade(contributions, true, builtinOnly, true);
   const captureWork = (canonicalId: string) =>

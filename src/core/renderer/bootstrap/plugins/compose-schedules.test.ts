@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/deliveries.ts';
+import { PluginRevivals } from '../../plugin-host/activation/revivals.ts';
 import { composeSchedules } from './compose-schedules.ts';
 
 test.each([
@@ -11,11 +12,14 @@ test.each([
   const host = {
     passes: { ownerReady: () => (runtime.active ? Promise.resolve() : Promise.reject(new Error('failed'))) },
     runtimes: { workers: new Map([['p', { runtime }]]) },
-    async reload() {
-      reloads += 1;
-      await Promise.resolve();
-      runtime.active = mends;
-    },
+    revivals: new PluginRevivals({
+      isActive: () => runtime.active,
+      async reload() {
+        reloads += 1;
+        await Promise.resolve();
+        runtime.active = mends;
+      },
+    }),
   };
   const services = { hostApi: { scheduleCandidacy: async () => {} } };
   const feature = composeSchedules(services as never, host as never);

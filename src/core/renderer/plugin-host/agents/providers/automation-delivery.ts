@@ -23,15 +23,21 @@ interface Delivery {
 
 /**
  * Hands each automated run of this window to the one plugin that runs agents, which then claims it with its ticket.
- * `refused` gives a run back to the host, with the reason.
+ * `refused` gives a run back to the host, with the reason. `revive` is told which plugins offer to take it, and
+ * starts those anew that have failed; it answers null when there is nothing to wait for.
  */
 export function activateAutomationDelivery(
   api: AgentAutomationEvents,
   contributions: AgentProviderPort,
   refused: (id: string, code: string) => void,
+  revive: (offering: readonly string[]) => Promise<unknown> | null = () => null,
 ): { dispose(): void } {
   const active = new Map<string, Delivery>();
+  /** Runs whose plugin is started anew. */
+  const waiting = new Set<string>();
   let isDisposed = false;
+
+  const providers = () => admittedAgentProviders(contributions, AGENT_TASK_VIEW_KIND, AGENT_TASK_VIEW_LIMITS).admitted;
 
   /** The code of a refusal; null when the plugin has taken the run. */
   async function hand(id: string, ticket: string, { controller, canonicalId, generation }: Delivery) {
@@ -51,9 +57,15 @@ export function activateAutomationDelivery(
   }
 
   async function deliver(id: string, ticket: string): Promise<void> {
-    if (isDisposed || active.has(id)) return;
-    const { admitted } = admittedAgentProviders(contributions, AGENT_TASK_VIEW_KIND, AGENT_TASK_VIEW_LIMITS);
-    const [provider, ...others] = admitted;
+    if (isDisposed || active.has(id) || waiting.has(id)) return;
+    const revival = revive(providers().map(({ pluginId }) => pluginId));
+    if (revival) {
+      waiting.add(id);
+      await revival;
+      // It may have been cancelled meanwhile.
+      if (!waiting.delete(id)) return;
+    }
+    const [provider, ...others] = providers();
     if (!provider || others.length > 0) {
       refused(id, provider ? 'automation_provider_ambiguous' : 'automation_provider_unavailable');
       return;
@@ -66,6 +78,7 @@ export function activateAutomationDelivery(
   }
 
   function cancel(id: string): void {
+    waiting.delete(id);
     const delivery = active.get(id);
     if (!delivery) return;
     active.delete(id);
@@ -85,6 +98,7 @@ export function activateAutomationDelivery(
       if (isDisposed) return;
       isDisposed = true;
       for (const end of ends) end();
+      waiting.clear();
       for (const { controller } of active.values()) controller.abort();
       active.clear();
     },
