@@ -9,11 +9,29 @@ type Outcome = Omit<PluginScheduleReport, 'runId'>;
 /** Runs plugins' background tasks while the window's plugins are up. */
 export function composeSchedules({ hostApi }: WorkbenchServices, host: PluginHost): PluginHostFeature {
   let isUp = false;
+  const restarts = new Map<string, Promise<void>>();
+
+  function active(pluginId: string) {
+    const runtime = host.runtimes.workers.get(pluginId)?.runtime;
+    return runtime?.active ? runtime : null;
+  }
 
   async function started(pluginId: string) {
     await host.passes.ownerReady(pluginId).catch(() => undefined);
-    const runtime = host.runtimes.workers.get(pluginId)?.runtime;
-    return runtime?.active ? runtime : null;
+    return active(pluginId);
+  }
+
+  /** Tasks that are due together share one: a second would stop the plugin under the first task. */
+  async function restart(pluginId: string): Promise<void> {
+    if (active(pluginId)) return;
+    const restarting =
+      restarts.get(pluginId) ??
+      host
+        .reload(pluginId)
+        .catch(() => undefined)
+        .finally(() => restarts.delete(pluginId));
+    restarts.set(pluginId, restarting);
+    await restarting;
   }
 
   async function outcomeOf({ pluginId, token, descriptor }: PluginScheduleDelivery): Promise<Outcome> {
@@ -21,7 +39,7 @@ export function composeSchedules({ hostApi }: WorkbenchServices, host: PluginHos
     let runtime = await started(pluginId);
     if (!runtime) {
       // What kept it from starting may have passed, and nobody may be there to ask for another try.
-      await host.reload(pluginId).catch(() => undefined);
+      await restart(pluginId);
       runtime = await started(pluginId);
     }
     if (!runtime) return { outcome: 'not_started', code: SCHEDULE_PLUGIN_UNAVAILABLE };
