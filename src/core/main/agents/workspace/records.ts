@@ -9,6 +9,7 @@ import { isRecord } from '#contracts/shared/records/members.ts';
 import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
 import { FileHolds } from '../../filesystem/durable/file-holds.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../../filesystem/durable/limits.ts';
+import { errorCode, isNotFound } from '../../filesystem/file-errors.ts';
 import { isLeaseId, LeaseTransitionError } from './answers.ts';
 import type { LeaseRecord } from './contract.ts';
 import { AGENT_WORKSPACE_LEASE_LIMITS, LEASE_HOLD_WAIT_MS } from './limits.ts';
@@ -26,6 +27,8 @@ export class LeaseRecords {
   readonly #now: () => string;
   readonly #observe: DurableBoundary | undefined;
   readonly #records = new Map<string, LeaseRecord>();
+  /** Leases that the system would not let us read the last time. They are there all the same. */
+  readonly #unread = new Set<string>();
   readonly #holds = new FileHolds({
     fileOf: (leaseId) => path.join(this.directory, `${leaseId}.hold`),
     onTaken: (leaseId) => this.#read(leaseId),
@@ -45,12 +48,18 @@ export class LeaseRecords {
       .map((name) => name.slice(0, -'.json'.length))
       .filter(isLeaseId);
     const stored = new Set(ids);
+    for (const id of this.#unread) if (!stored.has(id)) this.#unread.delete(id);
     for (const id of this.#records.keys()) if (!stored.has(id) && !this.#holds.has(id)) this.#records.delete(id);
     for (const id of ids) if (!this.#holds.has(id)) await this.#read(id);
   }
 
   get(leaseId: string): LeaseRecord | undefined {
     return this.#records.get(leaseId);
+  }
+
+  /** The lease, or any, is stored but could not be read. */
+  isUnread(leaseId?: string): boolean {
+    return leaseId === undefined ? this.#unread.size > 0 : this.#unread.has(leaseId);
   }
 
   all(): readonly LeaseRecord[] {
@@ -94,11 +103,14 @@ export class LeaseRecords {
 
   async #parse(leaseId: string): Promise<LeaseRecord | null> {
     try {
-      const record: unknown = JSON.parse(await readFile(this.fileOf(leaseId), 'utf8'));
+      const text = await readFile(this.fileOf(leaseId), 'utf8');
+      this.#unread.delete(leaseId);
+      const record: unknown = JSON.parse(text);
       const isOurs =
         isRecord(record) && record['format'] === AGENT_WORKSPACE_LEASE_FORMAT && record['leaseId'] === leaseId;
       return isOurs ? (Object.freeze(record) as unknown as LeaseRecord) : null;
-    } catch {
+    } catch (error) {
+      if (errorCode(error) !== undefined && !isNotFound(error)) this.#unread.add(leaseId);
       return null;
     }
   }

@@ -122,8 +122,9 @@ export class LeaseRecovery {
   /** Null for a copy that is needed after all. */
   async #discard(leaseId: string, receipt: { id: string; dev: string; ino: string }): Promise<boolean | null> {
     if (this.#isReferenced(receipt.id)) return null;
-    // The record may be unreadable in the middle of an apply, whose way back the copy is.
     const { records, snapshots } = this.#core;
+    if (records.isUnread(leaseId)) return false;
+    // The record may be damaged in the middle of an apply, whose way back the copy is.
     if (!records.get(leaseId) && existsSync(records.fileOf(leaseId, '.apply'))) return false;
     return await discardGeneration(snapshots.generationsRoot, receipt).catch(() => false);
   }

@@ -100,7 +100,7 @@ export class LeaseWorkstreams {
     const own = this.#core.records
       .all()
       .filter((record) => record.workstreamId === workstreamId && record.owner.pluginId === pluginId);
-    if (own.some(({ state }) => isLiveAgentWorkspaceState(state))) return null;
+    if (own.some(({ state }) => isLiveAgentWorkspaceState(state)) || this.#core.records.isUnread()) return null;
     return own.some(({ apply }) => apply?.outcome === 'applied') ? 'applied' : 'gone';
   }
 

@@ -1,4 +1,13 @@
-import { existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
@@ -281,5 +290,22 @@ test('the copy of an agent in a terminal is reviewed, also when the project has 
     })),
   }));
   await streams.create('stream', 'task');
+  expect((await streams.call<Reviewed>('workstreamReview', streams.at('stream'))).review.files).toBe(0);
+});
+
+test('a workstream stays active while the record of its copy cannot be read', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  await streams.begin('task');
+  await streams.create('stream', 'task');
+  const { lease } = await streams.leases.host.reattachWorkstream(leaseOwnerOf(streams.caller), 'stream');
+  const file = path.join(streams.leases.storeRoot, 'leases', `${lease.leaseId}.json`);
+  renameSync(file, `${file}.aside`);
+  mkdirSync(file);
+  streams.restart();
+  await expect(streams.call('workstreamReview', streams.at('stream'))).rejects.toThrow();
+  expect(streams.stream('stream').state).toBe('active');
+  rmdirSync(file);
+  renameSync(`${file}.aside`, file);
+  streams.restart();
   expect((await streams.call<Reviewed>('workstreamReview', streams.at('stream'))).review.files).toBe(0);
 });
