@@ -92,13 +92,16 @@ test('tasks are stored with their project before the window leaves it', async ()
   expect(agents.tasks.tasks.size).toBe(1);
 });
 
-test('an automation that falls due starts the plugin anew that runs agents and had failed', async () => {
+test.each([
+  { what: 'had failed', events: EAGER, before: 1 },
+  { what: 'fails at the first try', events: {}, before: 0 },
+])('an automation that falls due starts the plugin anew that runs agents and $what', async ({ events, before }) => {
   const agentContributions = [
     { id: 'tasks', kind: 'agent.task-view@1', title: 'Tasks', config: { view: 'board' } } as const,
   ];
   const activate = vi.fn().mockRejectedValueOnce(new Error('The machine stood still'));
   const take = vi.fn((_operation, { automation }) => ({ accepted: true, id: automation.id }));
-  const manifest = { ...EAGER, capabilities: ['agent-orchestration'], contributes: { agentContributions } } as const;
+  const manifest = { ...events, capabilities: ['agent-orchestration'], contributes: { agentContributions } } as const;
   const settings = { current: { 'ai.agentPlugin': '' } };
   let run: (invocation: object) => void = () => undefined;
   const onInvoke = (listener: typeof run) => {
@@ -110,7 +113,7 @@ test('an automation that falls due starts the plugin anew that runs agents and h
     { settings },
     { onInvoke },
   );
-  expect(host.isActive('crew')).toBe(false);
+  expect([host.isActive('crew'), activate.mock.calls.length]).toEqual([false, before]);
   run({ id: 'one', ticket: 'ticket' });
   run({ id: 'two', ticket: 'ticket' });
   await settle();

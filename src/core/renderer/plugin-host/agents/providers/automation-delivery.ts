@@ -58,23 +58,34 @@ export function activateAutomationDelivery(
 
   async function deliver(id: string, ticket: string): Promise<void> {
     if (isDisposed || active.has(id) || waiting.has(id)) return;
-    const revival = revive(providers().map(({ pluginId }) => pluginId));
-    if (revival) {
-      waiting.add(id);
-      await revival;
-      // It may have been cancelled meanwhile.
-      if (!waiting.delete(id)) return;
+    // The run may be what starts the plugin. Where that fails, there is a second try.
+    for (let code = ''; ;) {
+      const revival = revive(providers().map(({ pluginId }) => pluginId));
+      if (revival) {
+        waiting.add(id);
+        await revival;
+        // It may have been cancelled meanwhile.
+        if (!waiting.delete(id)) return;
+      } else if (code !== '') {
+        refused(id, code);
+        return;
+      }
+      const [provider, ...others] = providers();
+      if (!provider || others.length > 0) {
+        refused(id, provider ? 'automation_provider_ambiguous' : 'automation_provider_unavailable');
+        return;
+      }
+      const { canonicalId, generation } = provider;
+      const delivery = { controller: new AbortController(), canonicalId, generation };
+      active.set(id, delivery);
+      const refusal = await hand(id, ticket, delivery).catch(() => 'automation_invocation_refused');
+      if (refusal === null || delivery.controller.signal.aborted) return;
+      if (revival) {
+        refused(id, refusal);
+        return;
+      }
+      code = refusal;
     }
-    const [provider, ...others] = providers();
-    if (!provider || others.length > 0) {
-      refused(id, provider ? 'automation_provider_ambiguous' : 'automation_provider_unavailable');
-      return;
-    }
-    const { canonicalId, generation } = provider;
-    const delivery = { controller: new AbortController(), canonicalId, generation };
-    active.set(id, delivery);
-    const code = await hand(id, ticket, delivery).catch(() => 'automation_invocation_refused');
-    if (code !== null && !delivery.controller.signal.aborted) refused(id, code);
   }
 
   function cancel(id: string): void {
