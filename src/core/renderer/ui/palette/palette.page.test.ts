@@ -144,19 +144,19 @@ test('notices stand above whatever is typed', async () => {
 });
 
 test('shows a command that comes while it is open, and leaves the choice where it is', async () => {
-  const commands = [{ id: 'tide.b', label: 'Tide B' }];
+  const commands = [{ id: 'tide.b', label: 'Zyx B' }];
   let changed = (): void => undefined;
   const stop = vi.fn();
   const { palette, log } = paletteWith({
     pluginCommands: async () => commands,
     onPluginCommandsChanged: (listener) => ((changed = listener), stop),
   });
-  const done = palette.run('>tide');
+  const done = palette.run('>zyx');
   await settled();
-  expect(rows()).toEqual(['Tide B']);
-  commands.unshift({ id: 'tide.a', label: 'Tide A' });
+  expect(rows()).toEqual(['Zyx B']);
+  commands.unshift({ id: 'tide.a', label: 'Zyx A' });
   changed();
-  await vi.waitFor(() => expect(rows()).toEqual(['Tide A', 'Tide B']));
+  await vi.waitFor(() => expect(rows()).toEqual(['Zyx A', 'Zyx B']));
   await userEvent.keyboard('{Enter}');
   await done;
   expect(log.at(-1)).toEqual(['dispatch', 'tide.b', 7]);

@@ -57,6 +57,19 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
     return files;
   }
 
+  /** Undefined when the person has taken the work over already, which is noticed only now. */
+  async function ifActive<Value>(
+    stream: AgentWorkstream | undefined,
+    read: (stream: AgentWorkstream) => Promise<Value>,
+  ): Promise<Value | undefined> {
+    try {
+      return stream && (await read(stream));
+    } catch (error) {
+      if (ledger.workstreams.read(stream!)?.state === 'active') throw error;
+      return undefined;
+    }
+  }
+
   async function discard(stream: AgentWorkstream): Promise<void> {
     const { token } = await workstreams.reviewDiscard(stream, stream.revision);
     await workstreams.confirmDiscard(stream, stream.revision, token);
@@ -73,17 +86,12 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
     const workspace = ledger.read(who).records.find(({ task }) => task.id === taskId)?.session?.workspace;
     const own = active.find(({ id }) => workspace?.kind === 'workstream' && workspace.id === id);
     // A copy in which the agent has changed nothing need not wait for the person.
-    if (own && (await filesIn(own)) !== 0) return await put(own, [file]);
+    const count = await ifActive(own, filesIn);
+    if (own && count !== undefined && count !== 0) return await put(own, [file]);
 
-    let earlier = active.find(({ id }) => id.startsWith(RESULTS));
-    let files: readonly LeaseFile[] = [];
-    try {
-      if (earlier) files = await filesOf(earlier);
-    } catch (error) {
-      // The person may have taken them over already, which is noticed only now.
-      if (ledger.workstreams.read(earlier!)?.state === 'active') throw error;
-      earlier = undefined;
-    }
+    const results = active.find(({ id }) => id.startsWith(RESULTS));
+    const files = await ifActive(results, filesOf);
+    const earlier = files && results;
     const { originRoot, workspaceId, ...facts } = await project(identity, who);
     who.assertCurrent();
     const key = crypto.randomUUID();
@@ -98,7 +106,7 @@ export function createFileProposals({ ledger, leases, workstreams, resolveLease,
       throw error;
     }
     try {
-      await put(made, [...files, file]);
+      await put(made, [...(files ?? []), file]);
     } catch (error) {
       await discard(made);
       throw error;
