@@ -98,7 +98,11 @@ export function composeDebug(
     store: breakpoints,
     comparablePath: paths.comparable,
     isOpen: (filePath) => hub.context.editorsForFile(filePath).length > 0,
-    readText: (filePath) => hub.context.readText(filePath, MAX_FOLLOWED_FILE_BYTES),
+    // The project that the window has left is none of its business: the host would ask about each file.
+    readText: async (filePath) =>
+      tabs.workspace.folders.some((folder) => paths.isInside(filePath, folder))
+        ? await hub.context.readText(filePath, MAX_FOLLOWED_FILE_BYTES)
+        : null,
     rest: () => new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1_000 })),
   });
   const unsubscribe = breakpoints.onChange((filePath, isEdit) => {

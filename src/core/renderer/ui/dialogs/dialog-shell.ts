@@ -24,9 +24,11 @@ export interface DialogShell {
   close(): void;
 }
 
-/** What a shell has to give back when it closes. */
-interface Covered {
-  behind: readonly HTMLElement[];
+interface OpenShell {
+  readonly overlay: HTMLElement;
+  /** Once it has the window for itself. */
+  isCovering: boolean;
+  /** What it gives the focus back to when it closes. */
   focusBefore: Element | null;
 }
 
@@ -34,7 +36,23 @@ interface Covered {
 const CALM_MS = 1_000;
 
 /** From the lowest up: a question may open above a plugin's form. */
-const shells: Covered[] = [];
+const shells: OpenShell[] = [];
+/** What can't be used now since a shell lies above it. */
+let covered: readonly HTMLElement[] = [];
+
+/**
+ * Nothing below the highest shell that covers takes keys or focus, not even a view that asks for it late. What is hidden
+ * from screen readers takes none anyway: the layers in which the dialog's own scrollbars are drawn.
+ */
+function coverBelow(): void {
+  for (const other of covered) other.inert = false;
+  const highest = shells.findLast(({ isCovering }) => isCovering);
+  const layers = [...document.body.children];
+  covered = (highest ? layers.slice(0, layers.indexOf(highest.overlay)) : [])
+    .filter((other) => other instanceof HTMLElement)
+    .filter(({ inert, ariaHidden }) => !inert && ariaHidden !== 'true');
+  for (const other of covered) other.inert = true;
+}
 
 export function isShellOpen(): boolean {
   return shells.length > 0;
@@ -89,23 +107,16 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
   overlay.addEventListener('pointerdown', ({ target }) => {
     if (target === overlay) onCancel?.();
   });
-  const covered: Covered = { behind: [], focusBefore: document.activeElement };
-  let isCovering = false;
+  const shell: OpenShell = { overlay, isCovering: false, focusBefore: document.activeElement };
   const cover = (): void => {
-    isCovering = true;
-    // Nothing else in the window takes keys or focus, not even a view that asks for it late. What is hidden from screen
-    // readers takes none anyway: the layers in which the dialog's own scrollbars are drawn.
-    const layers = [...document.body.children];
-    covered.behind = layers
-      .slice(0, layers.indexOf(overlay))
-      .filter((other) => other instanceof HTMLElement)
-      .filter(({ inert, ariaHidden }) => !inert && ariaHidden !== 'true');
-    for (const other of covered.behind) other.inert = true;
+    shell.isCovering = true;
+    coverBelow();
   };
   window.addEventListener(
     'keydown',
     (event) => {
-      if (!isCovering || !onCancel || event.key !== 'Escape' || event.isComposing || isInMenu(event.target)) return;
+      if (!shell.isCovering || !onCancel || event.key !== 'Escape' || event.isComposing || isInMenu(event.target))
+        return;
       event.preventDefault();
       event.stopImmediatePropagation();
       onCancel();
@@ -113,7 +124,7 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
     { capture: true, signal },
   );
   document.body.append(overlay);
-  shells.push(covered);
+  shells.push(shell);
   if (isTyping()) {
     // The keys go on to the text, and none of them answers.
     afterTyping(signal, () => {
@@ -130,16 +141,12 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
       listeners.abort();
       for (const unsubscribe of unsubscribers) unsubscribe();
       overlay.remove();
-      const index = shells.indexOf(covered);
+      const index = shells.indexOf(shell);
       shells.splice(index, 1);
+      coverBelow();
       const above = shells[index];
-      if (above) {
-        above.behind = [...above.behind, ...covered.behind];
-        above.focusBefore = covered.focusBefore;
-        return;
-      }
-      for (const other of covered.behind) other.inert = false;
-      if (covered.focusBefore instanceof HTMLElement) covered.focusBefore.focus();
+      if (above) above.focusBefore = shell.focusBefore;
+      else if (shell.focusBefore instanceof HTMLElement) shell.focusBefore.focus();
     },
   };
 }
