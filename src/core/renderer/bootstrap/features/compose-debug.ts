@@ -98,9 +98,9 @@ export function composeDebug(
     store: breakpoints,
     comparablePath: paths.comparable,
     isOpen: (filePath) => hub.context.editorsForFile(filePath).length > 0,
-    // The project that the window has left is none of its business: the host would ask about each file.
+    // The host would ask about each file of a project that the window leaves or has left.
     readText: async (filePath) =>
-      tabs.workspace.folders.some((folder) => paths.isInside(filePath, folder))
+      !tabs.session.isLeaving && tabs.workspace.folders.some((folder) => paths.isInside(filePath, folder))
         ? await hub.context.readText(filePath, MAX_FOLLOWED_FILE_BYTES)
         : null,
     rest: () => new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1_000 })),
