@@ -43,14 +43,18 @@ export class ClosedFileBreakpoints {
       await this.#ports.rest();
       // Whoever asks for it from here on has it read again.
       this.#waiting.delete(filePath);
-      const content = this.#isFollowed(filePath) ? await this.#ports.readText(filePath) : null;
-      // A file that is gone may come back, as after a checkout.
-      if (content === null || !this.#isFollowed(filePath)) continue;
-      const text = Text.of(content.split('\n'));
-      this.#move(filePath, text);
-      this.#texts.set(this.#ports.comparablePath(filePath), text);
+      // One that can't be read now, or is gone, may come back, as after a checkout.
+      const content = this.#isFollowed(filePath) ? await this.#ports.readText(filePath).catch(() => null) : null;
+      if (!this.#isFollowed(filePath)) this.#texts.delete(this.#ports.comparablePath(filePath));
+      else if (content !== null) this.#read(filePath, content);
     }
     this.#isReading = false;
+  }
+
+  #read(filePath: string, content: string): void {
+    const text = Text.of(content.split('\n'));
+    this.#move(filePath, text);
+    this.#texts.set(this.#ports.comparablePath(filePath), text);
   }
 
   #isFollowed(filePath: string): boolean {

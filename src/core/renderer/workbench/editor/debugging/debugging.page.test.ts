@@ -74,6 +74,8 @@ test('breakpoints of a file that no editor shows go along with its lines on disk
   expect(await change('a\nb\nc')).toEqual([2, 3]);
   expect(await change('new\na\nb\nc')).toEqual([3, 4]);
   expect(await change(null)).toEqual([3, 4]);
+  readText.mockRejectedValueOnce(new Error('denied'));
+  expect(await change('b')).toEqual([3, 4]);
   expect(await change('b\nc')).toEqual([1, 2]);
   expect(store.requestFor('/a.js')).toEqual([{ line: 1 }, { line: 2 }]);
   // It changes once more, and is opened before anybody has looked.
