@@ -184,7 +184,9 @@ test('at the limit the task that ended first makes room, and none that goes on',
   };
   const refusal = code('task_capacity_exceeded');
   expect(() => create('more')).toThrow(refusal);
-  expect(() => ingress.createPreflight('crew', { kind: 'review' }, { idempotencyKey: 'more' }, decision)).toThrow(refusal);
+  expect(() => ingress.createPreflight('crew', { kind: 'review' }, { idempotencyKey: 'more' }, decision)).toThrow(
+    refusal,
+  );
   expect(await file()).toMatchObject({ code: 'task_ingress_capacity_exceeded' });
   // What was made already is answered all the same.
   expect(create('key-0')).toBe(tasks[0]);
