@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { renameSync, rmdirSync, symlinkSync } from 'node:fs';
-import { ledgerContent, ledgerReview } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { TestReviews } from './testing.ts';
 
 const lines = (...texts: readonly string[]): string => texts.join('\r\n');
