@@ -21,10 +21,7 @@ export interface ProviderTrafficPorts {
   /** Findings about a version of a document, as they stand in the present one. */
   readonly carried: (filePath: string, version: unknown, diagnostics: unknown) => unknown;
   /** Has an edit applied, with the texts that the server made it for. */
-  readonly applying: (
-    edit: unknown,
-    apply: (texts: readonly LspEditedText[]) => Promise<boolean>,
-  ) => Promise<boolean>;
+  readonly applying: (edit: unknown, apply: (texts: readonly LspEditedText[]) => Promise<boolean>) => Promise<boolean>;
   /** What the server wants to hear of the disk. */
   readonly files: Pick<WatchedFiles, 'register' | 'unregister'>;
   /** Asks the server anew for what it finds in its documents. */

@@ -101,7 +101,10 @@ test('the light bulb asks only once the request of a menu is answered, which it 
   const { actions, request, seen } = setUp([]);
   const slow = Promise.withResolvers<unknown>();
   request.mockReturnValueOnce(slow.promise);
-  const asked = [actions.show('tab', 'quickfix'), actions.actions('tab', 'code-actions', ['quickfix'], { from: 0, to: 0 }, true)];
+  const asked = [
+    actions.show('tab', 'quickfix'),
+    actions.actions('tab', 'code-actions', ['quickfix'], { from: 0, to: 0 }, true),
+  ];
   await new Promise((resolve) => setTimeout(resolve));
   expect(request).toHaveBeenCalledOnce();
   slow.resolve([{ title: 'Fix' }]);
