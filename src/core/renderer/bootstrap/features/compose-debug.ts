@@ -226,7 +226,7 @@ export function composeDebug(
     dispose() {
       ended.abort();
       unsubscribe();
-      present()?.dispose();
+      workbench.current?.dispose();
     },
   };
 }
