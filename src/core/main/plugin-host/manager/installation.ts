@@ -151,7 +151,8 @@ export function createPluginInstallation(
     updateCandidate: pluginUpdateCandidate,
     reviewPermissions: (manifest, staging, window) =>
       manager.reviewPermissions(localizedAt(staging, manifest), staging, window),
-    forgetCachedPackage: (id) => manager.forgetCachedPackage(id),
+    forgetCachedPackage: (id, digest) => manager.forgetCachedPackage(id, digest),
+    preparePackage: (id) => manager.preparePackage(id),
     migrations: {
       prepare: (...staged) => ports.migrations?.prepare(...staged) ?? null,
       commit: (manifest) => ports.migrations?.commit(manifest),

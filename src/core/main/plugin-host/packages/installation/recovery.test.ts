@@ -41,7 +41,7 @@ function run(userDataDir: string, validate = (): void => {}) {
     validateManifest,
     isBuiltin: () => false,
     updateCandidate: pluginUpdateCandidate,
-    reviewPermissions: () => Promise.resolve({ validate, commit() {} }),
+    reviewPermissions: () => Promise.resolve({ validate: async () => (validate(), ''), commit() {} }),
     forgetCachedPackage() {},
     entry: () => null as never,
     report,
