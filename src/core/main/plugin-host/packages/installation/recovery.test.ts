@@ -197,7 +197,7 @@ it('an update in a copied profile leaves the original’s old package alone', as
   ]);
   expect(retained.filter(existsSync)).toEqual(retained);
   await first.installer.installFolder(window, versionOf('notes', '3.0.0'));
-  expect(retained.filter(existsSync)).toEqual([]);
+  await expect.poll(() => retained.filter(existsSync)).toEqual([]);
 });
 
 const RECORD = {

@@ -206,7 +206,7 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
   }
 
   /** Keeps the generations of the packages that there are, whether their code has been asked for or not. */
-  collect(): void {
+  collect(removeTree?: (directory: string) => void): void {
     const ports = this.#ports;
     const retained = this.#startupReservations.retainedDigests();
     const retain = (ids: readonly string[], digestOf: (id: string) => string | undefined): void => {
@@ -226,7 +226,7 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
       const inventory = readInstalledInventory(installedInventoryPath(ports.cacheRoot(), id), id);
       return inventory?.generations.at(-1)?.packageDigest;
     });
-    this.generations.collect(retained);
+    this.generations.collect(retained, removeTree);
   }
 
   /** At the quit. Afterwards every reservation and read is refused. */
