@@ -33,6 +33,7 @@ export function updateCoordinatorPorts(
     holdRetained: (folder) => update?.holdRetained?.(folder) ?? { release() {} },
     rollBack: (plan) => update?.rollBack?.(plan) ?? Promise.resolve(false),
     report: (line) => ports.report(line),
+    lacksPermission: (pluginId) => update?.lacksPermission?.(pluginId) ?? false,
     returned: (pluginIds) => update?.returned?.(pluginIds),
     handover: {
       apply(plan) {
