@@ -23,7 +23,7 @@ export { detectIndent } from './base/text/indentation.ts';
 export { lineNow, offsetOf, positionAtOffset, wholeOffset } from './base/text/positions.ts';
 export { movedSpans } from './base/text/moved-lines.ts';
 export { changeInPlaces, textChanges } from './base/text/text-changes.ts';
-export { markText, type TextMark } from './base/text/text-marks.ts';
+export { hasChanged, markText, rangeSince, type TextMark } from './base/text/text-marks.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
 export { codeLayersIn, pushCodeLayers, type CodeLayer, type CodeLayerKind } from './layers/code-layers.ts';
 export { hidePeekBlock, showPeekBlock } from './base/peek-block.ts';
