@@ -22,6 +22,7 @@ export { noOddBreaks, type OddBreaks } from './base/text/line-breaks.ts';
 export { detectIndent } from './base/text/indentation.ts';
 export { lineNow, offsetOf, positionAtOffset, wholeOffset } from './base/text/positions.ts';
 export { movedSpans } from './base/text/moved-lines.ts';
+export { revealRange } from './base/reveal-range.ts';
 export { changeInPlaces, textChanges } from './base/text/text-changes.ts';
 export { hasChanged, markText, rangeSince, type TextMark } from './base/text/text-marks.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';

@@ -3,6 +3,7 @@ import type { EditorView } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { COMMAND_LABEL_KEYS } from '#core/shared/settings/commands.ts';
+import { isTyping } from '../../../../ui/kit/keyboard.ts';
 import type { MenuCommand, MenuEntry } from '../../../../ui/menus/context-menu.ts';
 import { messageOf } from '../written-edits.ts';
 import { CodeActionRequests, type ActionPlace } from './code-action-requests.ts';
@@ -112,7 +113,8 @@ export class RefactorCodeActions extends CodeActionRequests {
     const applied = await this.run(tabId, context, action, 'refactor');
     if (!applied || !command.startsWith('extract-') || this.#viewOf(tabId) !== view) return;
     const name = extractedNameSpan(context.text, editor.getDoc());
-    if (!name) return;
+    // Whoever types on by now keeps the name.
+    if (!name || isTyping(view.contentDOM)) return;
     view.dispatch({ selection: { anchor: name.from, head: name.to }, scrollIntoView: true });
     await this.ports.renameInline(tabId);
   }
