@@ -5,6 +5,7 @@ import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
 import { diagnosticRanges, type EditorHandle, type TextMark } from '../contract.ts';
 import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
 import { editorDiagnosticsField } from '../diagnostics/editor-diagnostics.ts';
+import { CodeWorkbenchController } from './code-workbench.ts';
 import type { CodeDebugging } from './contract.ts';
 import { answered, openTestCode, range } from './testing.ts';
 
@@ -185,6 +186,16 @@ test('a move goes through the review with the servers’ edit, and without it wh
   expect([await moving, host.log]).toEqual([true, [`rename ${FILE} /w/b.ts`]]);
   expect(host.requests.at(-1)?.method).toBe('workspace/didRenameFiles');
   expect(notices).toEqual(['Imports were not updated: the language servers did not answer in time']);
+});
+
+test('a command given before the code is loaded is for the place where its text is by then', async () => {
+  const { hub, host, open } = await openTestCode();
+  const { view, tabId } = open(FILE, 'one two');
+  const early = new CodeWorkbenchController(hub.context);
+  early.navigate(tabId, 'textDocument/definition', 4);
+  view.dispatch({ changes: { from: 0, insert: '>> ' } });
+  await expect.poll(() => host.requests.at(-1)?.position).toEqual({ line: 0, character: 7 });
+  await early.dispose();
 });
 
 test('a debugger that joins later gets its gutter, the cursor’s line and its rows in the menu', async () => {

@@ -8,10 +8,9 @@ import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.t
 import { failureText } from '#core/shared/text/failure-text.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { CodeContext } from '../code/contract.ts';
-import { markText, type TextMark } from '../contract.ts';
-import type { ReviewOptions } from '../refactoring/contract.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
 import { FILE_MOVE_EDIT_WAIT_MS } from './limits.ts';
+import { markOpenTexts, type MadeFor } from './open-texts.ts';
 import { errorFromFailure } from './synced-documents.ts';
 
 /** What a review's move came to, for its undo. */
@@ -20,7 +19,7 @@ interface Moved {
   /** Those that the person had moved without the edit. */
   readonly alone: LspFileRename[];
   /** The texts of when the servers were asked for the edit. */
-  madeFor: NonNullable<ReviewOptions['madeFor']>;
+  madeFor: MadeFor;
 }
 
 /** Moves files with the running servers' help: their edits of imports and the move are reviewed and undone as one. */
@@ -164,13 +163,4 @@ function withMoves(edit: unknown, renames: readonly LspFileRename[]): object | n
   if (edits.length === 0) return null;
   const moves = renames.map(({ oldPath, newPath }) => ({ kind: 'rename', oldUri: oldPath, newUri: newPath }));
   return { documentChanges: [...edits, ...moves], ...(changeAnnotations !== undefined && { changeAnnotations }) };
-}
-
-function markOpenTexts({ allTabs, editor, paths }: CodeContext): Moved['madeFor'] {
-  const texts = new Map<string, TextMark>();
-  for (const { id, filePath } of allTabs()) {
-    const view = filePath === undefined ? undefined : editor(id)?.view;
-    if (view) texts.set(paths.comparable(filePath!), markText(view));
-  }
-  return (path) => texts.get(paths.comparable(path));
 }

@@ -1,11 +1,28 @@
 import type { Text } from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { lspRange, type LspPosition } from '#contracts/shared/lsp/protocol.ts';
 import { offsetOf, positionAtOffset } from '../base/text/positions.ts';
 import type { CodeContext, LanguageRequester } from '../code/contract.ts';
 import { inlineRenameInput } from '../refactoring/actions/inline-rename.ts';
+import { markText, type TextMark } from '../contract.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
+import { markOpenTexts, type MadeFor } from './open-texts.ts';
+
+/** A name in an editor's text, with the place at which the person asked. */
+interface RenamedSymbol {
+  readonly view: EditorView;
+  readonly text: TextMark;
+  readonly from: number;
+  readonly to: number;
+  readonly at: number;
+}
+
+interface RenameEdit {
+  readonly edit: unknown;
+  readonly madeFor: MadeFor;
+}
 
 /** Renames the symbol at the cursor in the whole project: asks for the name, and hands the edit to the review. */
 export class SymbolRename {
@@ -43,15 +60,34 @@ export class SymbolRename {
     const input = await inlineRenameInput(view, name, isCurrent);
     if (!input || input.name === name) return;
 
-    const editFor = (): Promise<unknown> => this.#editFor(tabId, position, input.name, isCurrent);
-    const edit = await editFor();
-    if (edit === null) return;
-    const label = t('language.renameLabel', { name, newName: input.name });
-    await reviewWorkspaceEdit(edit, { label, source: 'refactor', forcePreview: input.preview, recompute: editFor });
+    const symbol: RenamedSymbol = {
+      view,
+      text: markText(view),
+      from: word?.from ?? from,
+      to: word?.to ?? from,
+      at: from,
+    };
+    const answer = await this.#editFor(tabId, symbol, input.name);
+    if (!answer) return;
+    await reviewWorkspaceEdit(answer.edit, {
+      label: t('language.renameLabel', { name, newName: input.name }),
+      source: 'refactor',
+      forcePreview: input.preview,
+      madeFor: answer.madeFor,
+      recompute: async () => (await this.#editFor(tabId, symbol, input.name, true))?.edit ?? null,
+    });
   }
 
-  /** Null, with a notice, when there is no edit that fits the texts as they are now. */
-  async #editFor(tabId: string, position: LspPosition, newName: string, isCurrent: () => boolean): Promise<unknown> {
+  /**
+   * What is typed while the server works moves the edit's places, unless they have to be those of the present texts. Null,
+   * with a notice, when there is no edit that fits.
+   */
+  async #editFor(
+    tabId: string,
+    symbol: RenamedSymbol,
+    newName: string,
+    isForPresent = false,
+  ): Promise<RenameEdit | null> {
     const { allTabs, editor, notify } = this.#context;
     const refuse = (message: string, isError = false): null => {
       notify(message, isError);
@@ -59,20 +95,30 @@ export class SymbolRename {
     };
     await this.#sync.syncWorkspace();
     const document = this.#requests.documentContext(tabId);
-    if (!document || !isCurrent()) return refuse(t('language.renameStale'));
+    const position = this.#context.resolve(tabId)?.handle.view === symbol.view ? placeOf(symbol) : null;
+    if (!document || !position) return refuse(t('language.renameStale'));
     const texts = allTabs().flatMap(({ id }) => {
       const view = editor(id)?.view;
       return view ? [{ view, doc: view.state.doc }] : [];
     });
+    const isUnchanged = (): boolean => texts.every(({ view, doc }) => view.state.doc === doc);
+    const madeFor = markOpenTexts(this.#context);
     const params = { method: 'textDocument/rename', position, extra: { newName } } as const;
-    const outcome = await this.#requests.outcome(document, params, isCurrent);
-    if (texts.some(({ view, doc }) => view.state.doc !== doc)) return refuse(t('language.renameStale'));
+    const outcome = await this.#requests.outcome(document, params, isUnchanged);
+    if ((isForPresent || outcome.status === 'cancelled') && !isUnchanged()) return refuse(t('language.renameStale'));
     if (outcome.status === 'cancelled') return null;
     if (outcome.status === 'failed') return refuse(t('navigation.failed', { error: outcome.error }), true);
     return outcome.status === 'answered' && changesSomething(outcome.value)
-      ? outcome.value
+      ? { edit: outcome.value, madeFor }
       : refuse(t('language.renameUnavailable'));
   }
+}
+
+/** Where the symbol stands by now. Null when it was changed itself. */
+function placeOf({ view, text, from, to, at }: RenamedSymbol): LspPosition | null {
+  const changes = text.changesSince();
+  if (!changes.empty && changes.touchesRange(from, to) !== false) return null;
+  return positionAtOffset(view.state.doc, changes.mapPos(at));
 }
 
 /** Empty where the server finds nothing to rename. */
