@@ -1,5 +1,6 @@
 /** The install coordinator, the update graph and the installer, as they hang on the plugin manager. */
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginStoredSchemas } from '#contracts/plugin-api/updates/migrations.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
@@ -7,6 +8,7 @@ import { PRODUCT_VERSION } from '../../platform/build-facts.ts';
 import type { ApplicationInstances } from '../../workspace/instances.ts';
 import { learnPackageHashes } from '../packages/admission/cache/content/known-hashes.ts';
 import { pluginPackageDigestFromDirectory } from '../packages/admission/cache/content/directory-inventory.ts';
+import { removePrivateTreeAsync } from '../packages/admission/cache/storage/private-tree.ts';
 import { localizePluginManifest } from '../packages/admission/manifests/manifest-text.ts';
 import { validateManifest } from '../packages/admission/manifests/package-manifest.ts';
 import { readRegularFileBoundedSync } from '../../filesystem/reads/bounded-read.ts';
@@ -105,7 +107,10 @@ export function createPluginInstallation(
     },
     forget: (id) => manager.forgetCachedPackage(id),
     holdRetained: (directory) => holdRuntimeRollback(cache.generations, pluginsDir, directory),
-    collectUnleased: () => cache.collect(),
+    collectUnleased: () =>
+      cache.collect(
+        (directory) => void removePrivateTreeAsync(directory).catch((error: unknown) => report(String(error))),
+      ),
     observeDeclarations: (task) => manager.declarations.observeDeclarations(task),
     report,
   });
@@ -151,7 +156,14 @@ export function createPluginInstallation(
     updateCandidate: pluginUpdateCandidate,
     reviewPermissions: (manifest, staging, window) =>
       manager.reviewPermissions(localizedAt(staging, manifest), staging, window),
-    forgetCachedPackage: (id) => manager.forgetCachedPackage(id),
+    forgetCachedPackage: (id, digest) => manager.forgetCachedPackage(id, digest),
+    async preparePackage(id) {
+      await manager.preparePackage(id);
+      await nextTurn();
+      // The first verdict looks at every file. It is remembered, so that the release need not.
+      unlessRefused(() => manager.executableAvailability(id));
+      await nextTurn();
+    },
     migrations: {
       prepare: (...staged) => ports.migrations?.prepare(...staged) ?? null,
       commit: (manifest) => ports.migrations?.commit(manifest),
