@@ -57,6 +57,8 @@ export async function holdNodeEnd(address: string, ending: () => Promise<void>):
   socket.addEventListener('message', ({ data }) => {
     if (String(data).includes('"NodeRuntime.waitingForDisconnect"')) void ending().finally(letGo);
   });
-  socket.send(JSON.stringify({ id: 1, method: 'NodeRuntime.notifyWhenWaitingForDisconnect', params: { enabled: true } }));
+  socket.send(
+    JSON.stringify({ id: 1, method: 'NodeRuntime.notifyWhenWaitingForDisconnect', params: { enabled: true } }),
+  );
   return letGo;
 }
