@@ -1,6 +1,7 @@
 /** The install coordinator, the update graph and the installer, as they hang on the plugin manager. */
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginStoredSchemas } from '#contracts/plugin-api/updates/migrations.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
@@ -18,7 +19,11 @@ import type { PluginUpdateStores, UpdateGraphComposition } from '../packages/ins
 import { PluginUpdateGraph } from '../packages/installation/graph/update-graph.ts';
 import { type PluginInstallMigrations, PluginPackageInstaller } from '../packages/installation/installer.ts';
 import { isPresent } from '../packages/installation/journal/working-directories.ts';
-import { holdRuntimeRollback, preflightRuntimeCandidate } from '../packages/installation/sources/cache-mutations.ts';
+import {
+  holdRuntimeRollback,
+  holdRuntimeRollbackAhead,
+  preflightRuntimeCandidate,
+} from '../packages/installation/sources/cache-mutations.ts';
 import { pluginUpdateCandidate } from '../packages/updates/rules/candidates.ts';
 import type { PluginManager } from './plugin-manager.ts';
 
@@ -107,6 +112,7 @@ export function createPluginInstallation(
     },
     forget: (id) => manager.forgetCachedPackage(id),
     holdRetained: (directory) => holdRuntimeRollback(cache.generations, pluginsDir, directory),
+    holdRetainedAhead: (directory) => holdRuntimeRollbackAhead(cache.generations, pluginsDir, directory),
     collectUnleased: () =>
       cache.collect(
         (directory) => void removePrivateTreeAsync(directory).catch((error: unknown) => report(String(error))),
@@ -159,6 +165,8 @@ export function createPluginInstallation(
     forgetCachedPackage: (id, digest) => manager.forgetCachedPackage(id, digest),
     async preparePackage(id) {
       await manager.preparePackage(id);
+      // Looks at all files of the package in short steps, after which the verdict reads only those that it needs.
+      await manager.readPackageBytes(id, PLUGIN_MANIFEST_FILE).catch(() => null);
       await nextTurn();
       // The first verdict looks at every file. It is remembered, so that the release need not.
       unlessRefused(() => manager.executableAvailability(id));

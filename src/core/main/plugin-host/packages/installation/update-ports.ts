@@ -31,6 +31,7 @@ export function updateCoordinatorPorts(
       );
     },
     holdRetained: (folder) => update?.holdRetained?.(folder) ?? { release() {} },
+    holdRetainedAhead: async (folder) => (await update?.holdRetainedAhead?.(folder)) ?? null,
     rollBack: (plan) => update?.rollBack?.(plan) ?? Promise.resolve(false),
     report: (line) => ports.report(line),
     returned: (pluginIds) => update?.returned?.(pluginIds),

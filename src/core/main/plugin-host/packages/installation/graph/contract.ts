@@ -101,6 +101,7 @@ export interface PluginUpdateGraphSource {
   };
   forget(id: string): void;
   holdRetained(directory: string): { release(): void };
+  holdRetainedAhead(directory: string): Promise<{ release(): void } | null>;
   collectUnleased(): void;
   observeDeclarations?<Answer>(task: () => Answer): Answer;
   report(line: string): void;

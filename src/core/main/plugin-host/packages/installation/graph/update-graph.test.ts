@@ -24,6 +24,7 @@ function graphOf(folder: string, stores: Partial<PluginUpdateStores>): PluginUpd
     row: () => ({ installationId: 'one', activeDigest: null, enabled: false, consentGeneration: 0, stored: undefined }),
     forget() {},
     holdRetained: () => ({ release() {} }),
+    holdRetainedAhead: async () => null,
     collectUnleased() {},
     report() {},
   });

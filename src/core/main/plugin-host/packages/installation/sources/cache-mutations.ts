@@ -2,14 +2,19 @@
 import path from 'node:path';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
 import {
-  pluginPackageInventoryFromDirectory,
+  pluginPackageInventorySteps,
   stagedPluginArtifactSizesSteps,
 } from '../../admission/cache/content/directory-inventory.ts';
-import { type ArtifactHashes, type GenerationLease, PluginPackageCacheError } from '../../admission/cache/contract.ts';
+import {
+  type ArtifactHashes,
+  type GenerationLease,
+  PluginPackageCacheError,
+  type PluginPackageInventory,
+} from '../../admission/cache/contract.ts';
 import type { PluginPackageGenerationCache } from '../../admission/cache/generation-cache.ts';
 import { reservePluginPackageCache } from '../../admission/cache/quota/capacity.ts';
 import { retryWhilePackageCacheBusy } from '../../admission/cache/quota/transaction.ts';
-import { runCacheReadAsync } from '../../admission/cache/reads/program.ts';
+import { type CacheReadProgram, runCacheReadAsync, runCacheReadSync } from '../../admission/cache/reads/program.ts';
 import {
   admitInstalledPackageInventoryAsync,
   requireInstalledPackageInventoryDigest,
@@ -72,23 +77,37 @@ export async function preflightRuntimeCandidate(
   };
 }
 
-/** Proves the bytes that a rollback would restore, and keeps them from being reclaimed until the lease is released. */
-export function holdRuntimeRollback(
+function* rollbackSteps(
   generations: PluginPackageGenerationCache,
   pluginsDir: string,
   target: string,
-): GenerationLease {
+): CacheReadProgram<PluginPackageInventory> {
   if (!PLUGIN_STAGING_RE.test(path.relative(pluginsDir, target))) {
     throw new PluginPackageCacheError('rollback directory is outside the installed set');
   }
-  const { digest, artifacts } = pluginPackageInventoryFromDirectory(target);
-  requirePluginPackageCodeAllowed(digest);
-  requireInstalledPackageInventoryDigest(generations.inspectCacheRoot(), idAt(target), digest);
+  const inventory = yield* pluginPackageInventorySteps(target);
+  requirePluginPackageCodeAllowed(inventory.digest);
+  requireInstalledPackageInventoryDigest(generations.inspectCacheRoot(), idAt(target), inventory.digest);
+  return inventory;
+}
+
+/** Proves the bytes that a rollback would restore, and keeps them from being reclaimed until the lease is released. */
+export function holdRuntimeRollback(...rollback: Parameters<typeof rollbackSteps>): GenerationLease {
+  const [generations, , target] = rollback;
+  const { digest, artifacts } = runCacheReadSync(rollbackSteps(...rollback));
   // It ran until a moment ago, so it is there as a rule, and its lease proves it.
   const cached = generations.leaseCaptured(digest, artifacts);
   if (cached) return cached;
   generations.prepare(target, digest, artifacts, { verifyTypedGraph: true }, undefined, true);
   return generations.lease(digest);
+}
+
+/** The same in short steps. Null when its generation has gone. */
+export async function holdRuntimeRollbackAhead(
+  ...rollback: Parameters<typeof rollbackSteps>
+): Promise<GenerationLease | null> {
+  const { digest, artifacts } = await runCacheReadAsync(rollbackSteps(...rollback));
+  return await rollback[0].leaseCapturedAsync(digest, artifacts);
 }
 
 function idAt(directory: string): string {
