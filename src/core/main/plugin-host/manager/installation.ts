@@ -9,7 +9,6 @@ import { PRODUCT_VERSION } from '../../platform/build-facts.ts';
 import type { ApplicationInstances } from '../../workspace/instances.ts';
 import { learnPackageHashes } from '../packages/admission/cache/content/known-hashes.ts';
 import { pluginPackageDigestFromDirectory } from '../packages/admission/cache/content/directory-inventory.ts';
-import { removePrivateTreeAsync } from '../packages/admission/cache/storage/private-tree.ts';
 import { localizePluginManifest } from '../packages/admission/manifests/manifest-text.ts';
 import { validateManifest } from '../packages/admission/manifests/package-manifest.ts';
 import { readRegularFileBoundedSync } from '../../filesystem/reads/bounded-read.ts';
@@ -113,10 +112,7 @@ export function createPluginInstallation(
     forget: (id) => manager.forgetCachedPackage(id),
     holdRetained: (directory) => holdRuntimeRollback(cache.generations, pluginsDir, directory),
     holdRetainedAhead: (directory) => holdRuntimeRollbackAhead(cache.generations, pluginsDir, directory),
-    collectUnleased: () =>
-      cache.collect(
-        (directory) => void removePrivateTreeAsync(directory).catch((error: unknown) => report(String(error))),
-      ),
+    collectUnleased: () => cache.collectAsync(),
     observeDeclarations: (task) => manager.declarations.observeDeclarations(task),
     report,
   });

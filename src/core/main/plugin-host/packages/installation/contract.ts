@@ -122,7 +122,7 @@ export interface PluginInstallUpdatePorts extends Pick<
   PluginUpdatePorts,
   'installations' | 'quiesce' | 'rollBack' | 'holdRetained' | 'holdRetainedAhead' | 'candidateOpened' | 'candidate' | 'disclose' | 'returned'
 > {
-  onRetainedDiscarded?(): void;
+  onRetainedDiscarded?(): Promise<void>;
   readonly handover?: {
     compose(pluginId: string, previousDir: string, candidateDir: string): PluginUpdateHandover | null;
     apply(plan: PluginUpdateHandover): Promise<void>;

@@ -102,7 +102,7 @@ export interface PluginUpdateGraphSource {
   forget(id: string): void;
   holdRetained(directory: string): { release(): void };
   holdRetainedAhead(directory: string): Promise<{ release(): void } | null>;
-  collectUnleased(): void;
+  collectUnleased(): Promise<void>;
   observeDeclarations?<Answer>(task: () => Answer): Answer;
   report(line: string): void;
 }

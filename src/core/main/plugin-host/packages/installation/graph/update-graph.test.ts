@@ -25,7 +25,7 @@ function graphOf(folder: string, stores: Partial<PluginUpdateStores>): PluginUpd
     forget() {},
     holdRetained: () => ({ release() {} }),
     holdRetainedAhead: async () => null,
-    collectUnleased() {},
+    async collectUnleased() {},
     report() {},
   });
 }

@@ -13,7 +13,6 @@ import {
 } from '../../admission/cache/contract.ts';
 import type { PluginPackageGenerationCache } from '../../admission/cache/generation-cache.ts';
 import { reservePluginPackageCache } from '../../admission/cache/quota/capacity.ts';
-import { retryWhilePackageCacheBusy } from '../../admission/cache/quota/transaction.ts';
 import { type CacheReadProgram, runCacheReadAsync, runCacheReadSync } from '../../admission/cache/reads/program.ts';
 import {
   admitInstalledPackageInventoryAsync,
@@ -41,18 +40,16 @@ export interface CachePreflight {
 
 /** Reclaims what nobody holds, and reserves room for a candidate and for the package that it retires. */
 export async function preflightRuntimeCandidate(
-  cache: Pick<PluginPackageRuntimeCache, 'generations' | 'collect' | 'publishStaged'>,
+  cache: Pick<PluginPackageRuntimeCache, 'generations' | 'collectAsync' | 'publishStaged'>,
   pluginsDir: string,
   candidate: CacheCandidate,
 ): Promise<CachePreflight> {
   const { candidateDigest: digest, artifacts } = candidate;
   const { generations } = cache;
   requirePluginPackageCodeAllowed(digest);
-  const [cacheRoot, candidateCached] = await retryWhilePackageCacheBusy(() => {
-    const root = generations.inspectCacheRoot();
-    cache.collect();
-    return [root, generations.hasVerified(digest, artifacts)] as const;
-  });
+  const cacheRoot = await generations.inspectCacheRootAsync();
+  await cache.collectAsync();
+  const candidateCached = await generations.hasVerifiedAsync(digest, artifacts);
   const room = { ...candidate, cacheRoot, pluginsRoot: pluginsDir, candidateCached };
   const reservation = await reservePluginPackageCache(room);
   return {
