@@ -89,7 +89,13 @@ export async function consumePreparedTestDebug(
   const { command, args, cwd, env, observer } = launch;
   const program =
     runner === 'pytest'
-      ? { type: 'debugpy', python: command, module: 'pytest', args: [...args.slice(2), ...unmeasured], justMyCode: false }
+      ? {
+          type: 'debugpy',
+          python: command,
+          module: 'pytest',
+          args: [...args.slice(2), ...unmeasured],
+          justMyCode: false,
+        }
       : { type: 'pwa-node', runtimeExecutable: command, program: args[0], args: [...args.slice(1), ...added] };
   return {
     configuration: { name, request: 'launch', ...program, cwd, env, console: 'internalConsole' },
