@@ -16,14 +16,20 @@ import type { UninstallSettlements } from '../packages/installation/contract.ts'
 import { PluginInstallCoordinator } from '../packages/installation/coordinator.ts';
 import type { PluginUpdateStores, UpdateGraphComposition } from '../packages/installation/graph/contract.ts';
 import { PluginUpdateGraph } from '../packages/installation/graph/update-graph.ts';
-import { type PluginInstallMigrations, PluginPackageInstaller } from '../packages/installation/installer.ts';
+import {
+  type AskingWindow,
+  type PluginInstallMigrations,
+  PluginPackageInstaller,
+} from '../packages/installation/installer.ts';
 import { isPresent } from '../packages/installation/journal/working-directories.ts';
 import {
   holdRuntimeRollback,
   holdRuntimeRollbackAhead,
   preflightRuntimeCandidate,
 } from '../packages/installation/sources/cache-mutations.ts';
+import { readManifestAt } from '../packages/installation/sources/manifest.ts';
 import { pluginUpdateCandidate } from '../packages/updates/rules/candidates.ts';
+import type { PluginInstallReview } from '../permissions/install-review.ts';
 import type { PluginManager } from './plugin-manager.ts';
 
 /** What later features add to installs and updates. */
@@ -42,6 +48,11 @@ export interface PluginInstallation {
   readonly installs: PluginInstallCoordinator;
   readonly graph: PluginUpdateGraph;
   readonly installer: PluginPackageInstaller;
+  /**
+   * Asks the person about the packages to which an update is to be taken back, since they have lost their permissions to
+   * it. Rejects when they decline.
+   */
+  reviewReturn(opId: string, window: AskingWindow): Promise<void>;
   /** From a feature that loads `withManager`, so that they are there before the first recovery. */
   usePorts(ports: Partial<PluginInstallationPorts>): void;
 }
@@ -82,6 +93,19 @@ export function createPluginInstallation(
     candidateOpened: () => true,
   };
 
+  /** What the person has allowed packages that are about to come back, by the update that replaced them. */
+  const returning = new Map<string, readonly PluginInstallReview[]>();
+
+  async function reviewReturn(opId: string, window: AskingWindow): Promise<void> {
+    const update = installs.health.snapshot().health.find((each) => each.opId === opId);
+    const reviews: PluginInstallReview[] = [];
+    for (const { pluginId, path: kept } of update?.retained ?? []) {
+      const manifest = readManifestAt(kept, pluginId);
+      if (manifest) reviews.push(await manager.reviewPermissions(localizedAt(kept, manifest), kept, window));
+    }
+    returning.set(opId, reviews);
+  }
+
   const graph = new PluginUpdateGraph({
     composition: {
       ...manager.composition,
@@ -110,6 +134,12 @@ export function createPluginInstallation(
       };
     },
     forget: (id) => manager.forgetCachedPackage(id),
+    async restored(opId) {
+      const reviews = returning.get(opId) ?? [];
+      returning.delete(opId);
+      for (const review of reviews) await review.validate();
+      for (const review of reviews) review.commit();
+    },
     holdRetained: (directory) => holdRuntimeRollback(cache.generations, pluginsDir, directory),
     holdRetainedAhead: (directory) => holdRuntimeRollbackAhead(cache.generations, pluginsDir, directory),
     collectUnleased: () => cache.collectAsync(),
@@ -134,6 +164,7 @@ export function createPluginInstallation(
     update: {
       ...graph.hostPorts((notice) => manager.onQuiesce?.(notice)),
       candidateOpened: (pluginId) => ports.candidateOpened(pluginId),
+      lacksPermission: (pluginId) => manager.lacksPermission(pluginId),
       returned(pluginIds) {
         for (const id of pluginIds) {
           const manifest = manager.localizedManifest(id);
@@ -180,7 +211,7 @@ export function createPluginInstallation(
     report,
   });
 
-  return { installs, graph, installer, usePorts: (added) => void (ports = { ...ports, ...added }) };
+  return { installs, graph, installer, reviewReturn, usePorts: (added) => void (ports = { ...ports, ...added }) };
 }
 
 function localizedAt(staging: string, manifest: PluginManifest): PluginManifest {

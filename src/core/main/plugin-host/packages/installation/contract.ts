@@ -120,7 +120,16 @@ export interface UninstallSettlements {
 /** What the update graph gives the install coordinator. */
 export interface PluginInstallUpdatePorts extends Pick<
   PluginUpdatePorts,
-  'installations' | 'quiesce' | 'rollBack' | 'holdRetained' | 'holdRetainedAhead' | 'candidateOpened' | 'candidate' | 'disclose' | 'returned'
+  | 'installations'
+  | 'quiesce'
+  | 'rollBack'
+  | 'holdRetained'
+  | 'holdRetainedAhead'
+  | 'candidateOpened'
+  | 'candidate'
+  | 'disclose'
+  | 'lacksPermission'
+  | 'returned'
 > {
   onRetainedDiscarded?(): Promise<void>;
   readonly handover?: {

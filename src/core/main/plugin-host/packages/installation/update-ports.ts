@@ -34,6 +34,7 @@ export function updateCoordinatorPorts(
     holdRetainedAhead: async (folder) => (await update?.holdRetainedAhead?.(folder)) ?? null,
     rollBack: (plan) => update?.rollBack?.(plan) ?? Promise.resolve(false),
     report: (line) => ports.report(line),
+    lacksPermission: (pluginId) => update?.lacksPermission?.(pluginId) ?? false,
     returned: (pluginIds) => update?.returned?.(pluginIds),
     handover: {
       apply(plan) {
