@@ -45,7 +45,7 @@ async function installInto(userDataDir: string, archive: string): Promise<void> 
     preflightCache: (candidate) => preflightRuntimeCandidate(cache, pluginsDir, candidate),
     async reviewPermissions(_manifest, staging) {
       pluginPackageDigestFromDirectory(staging);
-      return { validate: hashInstalled, commit() {} };
+      return { validate: async () => hashInstalled(), commit() {} };
     },
     forgetCachedPackage: hashInstalled,
     entry: () => null as never,

@@ -120,7 +120,15 @@ export interface UninstallSettlements {
 /** What the update graph gives the install coordinator. */
 export interface PluginInstallUpdatePorts extends Pick<
   PluginUpdatePorts,
-  'installations' | 'quiesce' | 'rollBack' | 'holdRetained' | 'candidateOpened' | 'candidate' | 'disclose' | 'returned'
+  | 'installations'
+  | 'quiesce'
+  | 'rollBack'
+  | 'holdRetained'
+  | 'candidateOpened'
+  | 'candidate'
+  | 'disclose'
+  | 'lacksPermission'
+  | 'returned'
 > {
   onRetainedDiscarded?(): void;
   readonly handover?: {

@@ -70,6 +70,8 @@ export interface HealthPorts {
   holdRetained?(path: string): { release(): void };
   /** Answers whether the old set is back. */
   rollBack?(rollback: RollbackRecord): Promise<boolean>;
+  /** A package that came back can't run before the person has allowed it again what it needs. */
+  lacksPermission?(pluginId: string): boolean;
   /** An update was taken back, and nobody had asked for it. */
   returned?(pluginIds: readonly string[]): void;
   readonly setTimer?: Clock['after'];

@@ -99,7 +99,9 @@ export class PluginUpdateHealthWindows {
     this.#inBackground(() => {
       const rollback = pluginIds.map((pluginId) => this.rollingBack(pluginId)).find(Boolean);
       if (rollback) {
-        const isBack = report?.complete && report.windows.flatMap(Object.values).every((status) => status === 'ready');
+        const states = report?.windows.flatMap((each) => Object.entries(each)) ?? [];
+        const isBack =
+          report?.complete && states.every(([id, state]) => state === 'ready' || this.#ports.lacksPermission?.(id));
         this.#finishRollback(rollback, isBack === true);
         return;
       }

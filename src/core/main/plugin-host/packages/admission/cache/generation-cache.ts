@@ -325,9 +325,12 @@ export class PluginPackageGenerationCache {
     return this.#protection?.holds(lease) === true;
   }
 
-  /** Removes every generation that no process leases or has reserved. It hashes what it removes. */
-  collect(retainDigests: ReadonlySet<string> = new Set()): void {
-    collectGenerations(this.inspectCacheRoot(), retainDigests, this.#collection);
+  /**
+   * Removes every generation that no process leases or has reserved. It hashes what it removes. `removeTree` may delete
+   * the files of one later: what a crash leaves of them, another collection sweeps.
+   */
+  collect(retainDigests: ReadonlySet<string> = new Set(), removeTree?: (directory: string) => void): void {
+    collectGenerations(this.inspectCacheRoot(), retainDigests, this.#collection, removeTree);
   }
 
   async disposeProtection(): Promise<void> {

@@ -100,6 +100,8 @@ export interface PluginUpdateGraphSource {
     readonly stored: PluginStoredSchemas | undefined;
   };
   forget(id: string): void;
+  /** The packages that an update had replaced are in place again. */
+  restored?(opId: string): Promise<void>;
   holdRetained(directory: string): { release(): void };
   collectUnleased(): void;
   observeDeclarations?<Answer>(task: () => Answer): Answer;

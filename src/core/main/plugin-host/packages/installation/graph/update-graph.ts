@@ -96,6 +96,7 @@ export class PluginUpdateGraph {
           pluginsDir: () => source.pluginsDir,
           candidateAt: updateCandidateAt,
           forget: (id) => source.forget(id),
+          restored: async () => source.restored?.(plan.opId),
           report: (line) => source.report(line),
         }),
       holdRetained: (directory) => source.holdRetained(directory),

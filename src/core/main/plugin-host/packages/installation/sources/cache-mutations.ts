@@ -3,18 +3,17 @@ import path from 'node:path';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
 import {
   pluginPackageInventoryFromDirectory,
-  stagedPluginArtifactSizes,
+  stagedPluginArtifactSizesSteps,
 } from '../../admission/cache/content/directory-inventory.ts';
-import {
-  type ArtifactHashes,
-  type GenerationLease,
-  PluginPackageCacheError,
-  type PluginPackageInventory,
-} from '../../admission/cache/contract.ts';
+import { type ArtifactHashes, type GenerationLease, PluginPackageCacheError } from '../../admission/cache/contract.ts';
 import type { PluginPackageGenerationCache } from '../../admission/cache/generation-cache.ts';
 import { reservePluginPackageCache } from '../../admission/cache/quota/capacity.ts';
 import { retryWhilePackageCacheBusy } from '../../admission/cache/quota/transaction.ts';
-import { admitInstalledPackageInventory } from '../../admission/cache/storage/installed-inventory.ts';
+import { runCacheReadAsync } from '../../admission/cache/reads/program.ts';
+import {
+  admitInstalledPackageInventoryAsync,
+  requireInstalledPackageInventoryDigest,
+} from '../../admission/cache/storage/installed-inventory.ts';
 import { PLUGIN_STAGING_RE } from '../../admission/cache/storage/layout.ts';
 import { requirePluginPackageCodeAllowed } from '../../admission/runtime/code-revocation.ts';
 import type { PluginPackageRuntimeCache } from '../../admission/runtime/runtime-cache.ts';
@@ -44,15 +43,17 @@ export async function preflightRuntimeCandidate(
   const { candidateDigest: digest, artifacts } = candidate;
   const { generations } = cache;
   requirePluginPackageCodeAllowed(digest);
-  const reservation = await retryWhilePackageCacheBusy(() => {
-    const cacheRoot = generations.inspectCacheRoot();
+  const [cacheRoot, candidateCached] = await retryWhilePackageCacheBusy(() => {
+    const root = generations.inspectCacheRoot();
     cache.collect();
-    const candidateCached = generations.hasVerified(digest, artifacts);
-    return reservePluginPackageCache({ ...candidate, cacheRoot, pluginsRoot: pluginsDir, candidateCached });
+    return [root, generations.hasVerified(digest, artifacts)] as const;
   });
+  const room = { ...candidate, cacheRoot, pluginsRoot: pluginsDir, candidateCached };
+  const reservation = await reservePluginPackageCache(room);
   return {
     async materialize(staging) {
-      const captured = Array.from(stagedPluginArtifactSizes(staging), ([name, byteLength]) => ({
+      const sizes = await runCacheReadAsync(stagedPluginArtifactSizesSteps(staging));
+      const captured = Array.from(sizes, ([name, byteLength]) => ({
         path: name,
         byteLength,
         fileSha256: artifacts.get(name) ?? '',
@@ -60,7 +61,9 @@ export async function preflightRuntimeCandidate(
       const { file } = reservation;
       const lease = await cache.publishStaged(staging, captured, { digest, file });
       try {
-        await retryWhilePackageCacheBusy(() => record(lease.directory, { digest, artifacts }, true, pluginsDir));
+        const { directory } = lease;
+        const [root, id] = [path.dirname(directory), idAt(directory)];
+        await admitInstalledPackageInventoryAsync(root, id, directory, digest, artifacts, true, pluginsDir);
       } finally {
         lease.release();
       }
@@ -78,20 +81,16 @@ export function holdRuntimeRollback(
   if (!PLUGIN_STAGING_RE.test(path.relative(pluginsDir, target))) {
     throw new PluginPackageCacheError('rollback directory is outside the installed set');
   }
-  const inventory = pluginPackageInventoryFromDirectory(target);
-  requirePluginPackageCodeAllowed(inventory.digest);
-  const { digest, artifacts } = inventory;
-  record(generations.prepare(target, digest, artifacts, { verifyTypedGraph: true }), inventory, false, pluginsDir);
-  return generations.lease(inventory.digest);
+  const { digest, artifacts } = pluginPackageInventoryFromDirectory(target);
+  requirePluginPackageCodeAllowed(digest);
+  requireInstalledPackageInventoryDigest(generations.inspectCacheRoot(), idAt(target), digest);
+  // It ran until a moment ago, so it is there as a rule, and its lease proves it.
+  const cached = generations.leaseCaptured(digest, artifacts);
+  if (cached) return cached;
+  generations.prepare(target, digest, artifacts, { verifyTypedGraph: true }, undefined, true);
+  return generations.lease(digest);
 }
 
-/** Only a candidate may add a row to its plugin's inventory. */
-function record(
-  directory: string,
-  { digest, artifacts }: PluginPackageInventory,
-  isCandidate: boolean,
-  pluginsDir: string,
-): void {
-  const id = String(parsePluginManifestJson(manifestBytesAt(directory))['id']);
-  admitInstalledPackageInventory(path.dirname(directory), id, directory, digest, artifacts, isCandidate, pluginsDir);
+function idAt(directory: string): string {
+  return String(parsePluginManifestJson(manifestBytesAt(directory))['id']);
 }

@@ -28,7 +28,12 @@ export interface CollectionPorts {
 }
 
 /** A generation whose gate is busy is in use, and waits for the next collection. */
-export function collectGenerations(root: string, retained: ReadonlySet<string>, ports: CollectionPorts): void {
+export function collectGenerations(
+  root: string,
+  retained: ReadonlySet<string>,
+  ports: CollectionPorts,
+  removeTree?: (directory: string) => void,
+): void {
   for (const name of readdirSync(root)) {
     const staged = STAGING_NAME.exec(name)?.[1];
     if (staged !== undefined) sweepStaging(root, generationDigest(staged), name);
@@ -40,7 +45,7 @@ export function collectGenerations(root: string, retained: ReadonlySet<string>, 
     unlessBusy(root, digest, () => {
       if (hasExternalLease(root, digest) || !statusIfPresent(path.join(root, name))) return;
       const damage = damageOf(root, digest, ports.known(digest), ports.windows);
-      removeGeneration(root, digest);
+      removeGeneration(root, digest, removeTree);
       ports.removed(digest, damage);
     });
   }

@@ -163,11 +163,11 @@ export function hasVerifiedGeneration(
 }
 
 /** For a caller that holds the digest's gate. It loses its name first, so that a crash never leaves half of it there. */
-export function removeGeneration(root: string, digest: string): void {
+export function removeGeneration(root: string, digest: string, removeTree = removeEntry): void {
   const directory = generationDirectory(root, digest);
   const leaving = freshStagingPath(root, digest);
   if (statusOf(directory).isDirectory()) chmodSync(directory, PRIVATE_DIRECTORY_MODE);
   renameSync(directory, leaving);
   fsyncDirectory(root);
-  removeEntry(leaving);
+  removeTree(leaving);
 }

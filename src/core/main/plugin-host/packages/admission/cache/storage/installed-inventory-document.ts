@@ -9,6 +9,7 @@ import {
   type PackageArtifactRecord,
 } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import { keepNewest } from '#core/shared/plugin-api/lanes/recent.ts';
 import { VersionedDocumentStore } from '../../../../../filesystem/durable/versioned-document-store.ts';
 import { isPackageDigest } from '../content/digest.ts';
 import { PluginPackageCacheError } from '../contract.ts';
@@ -29,6 +30,10 @@ export interface InstalledInventory {
   /** The newest last. */
   readonly generations: readonly InstalledGeneration[];
 }
+
+/** A change reads its document several times, and one of a large package takes long to check. */
+const checked = new Map<string, InstalledInventory>();
+const MAX_CHECKED = 2;
 
 const INVALID_IDENTITY = 'installed inventory schema or identity is invalid';
 
@@ -56,6 +61,8 @@ export function installedInventoryText(pluginId: string, generations: readonly I
 }
 
 export function parseInstalledInventory(raw: string, id: string): InstalledInventory {
+  const known = checked.get(raw);
+  if (known?.pluginId === id) return known;
   let document: unknown;
   try {
     document = JSON.parse(raw);
@@ -69,7 +76,9 @@ export function parseInstalledInventory(raw: string, id: string): InstalledInven
   const digests = new Set<string>();
   const generations = rows.map((row) => parseGeneration(row, digests));
   if (installedInventoryText(id, generations) !== raw) refuse('installed inventory encoding changed');
-  return { schemaVersion, pluginId: id, generations };
+  const inventory: InstalledInventory = { schemaVersion, pluginId: id, generations };
+  keepNewest(checked.set(raw, inventory), MAX_CHECKED);
+  return inventory;
 }
 
 function parseGeneration(row: unknown, digests: Set<string>): InstalledGeneration {
