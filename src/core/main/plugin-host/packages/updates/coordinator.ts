@@ -131,7 +131,16 @@ export class PluginUpdateCoordinator {
     const rows = retained.length > 0 && pluginIds.length > 0 && !reverseSet ? this.#ports.installations() : [];
     const { health } = this;
     const letGo = await health.holdAhead(rows.length > 0 ? retained.map(({ path }) => path) : []);
-    const isOpen = openReleasedPluginUpdateWindow({ opId, health, plan, record, rows, pluginIds, retained, reverseSet });
+    const isOpen = openReleasedPluginUpdateWindow({
+      opId,
+      health,
+      plan,
+      record,
+      rows,
+      pluginIds,
+      retained,
+      reverseSet,
+    });
     letGo();
     if (isOpen) {
       for (const pluginId of pluginIds.filter((id) => this.#ports.candidateOpened?.(id) === false)) {
