@@ -2,7 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { makeFolder } from '#test/driver/fixture.ts';
-import type { Bench } from './support/harness.ts';
+import { type Bench, middle } from './support/harness.ts';
 import { type BenchWindow, startWindow } from './support/window.ts';
 
 /** Prints as fast as it is read, while the file "quiet" is missing. */
@@ -16,7 +16,7 @@ const KEYS = [...'word'.split(''), ...Array<string>(4).fill('Backspace')];
 const SETTLE_MS = 1500;
 const F5 = { key: 'F5', code: 'F5', windowsVirtualKeyCode: 116 };
 
-/** What a key press costs while a program under the debugger prints without end. */
+/** How long a key press takes while a program under the debugger prints without end. */
 const bench: Bench = async (compare) => {
   const folder = makeFolder({ 'flood.js': FLOOD, quiet: '' });
   const quiet = join(folder, 'quiet');
@@ -26,19 +26,19 @@ const bench: Bench = async (compare) => {
     await window.command('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...F5 });
     await window.waitFor('.debug-console-output');
     await window.focusEditor();
-    await costOfKey(window);
+    await delayOfKey(window);
     await compare({
       name: 'a key press while a debugged program floods the console',
       async run() {
         rmSync(quiet);
         await window.waitFor('.debug-console-passed');
         await pause(SETTLE_MS);
-        const cost = await costOfKey(window);
+        const delay = await delayOfKey(window);
         writeFileSync(quiet, '');
         await end(window);
-        return cost;
+        return delay;
       },
-      peer: { name: 'while it is quiet', run: () => costOfKey(window) },
+      peer: { name: 'while it is quiet', run: () => delayOfKey(window) },
       atMost: { more: 16 },
     });
   } finally {
@@ -56,13 +56,14 @@ async function end(window: BenchWindow): Promise<void> {
   await window.focusEditor();
 }
 
-/** The processor time of the page's main thread until a key is drawn. */
-async function costOfKey(window: BenchWindow): Promise<number> {
-  const tasks = await window.tasksDuring(async () => {
-    for (const key of KEYS) {
-      await window.press(key);
-      await window.frames(1);
-    }
-  });
-  return tasks.reduce((sum, task) => sum + task, 0) / KEYS.length;
+/** From a press until it is drawn. The processor's time would count what the flood itself takes meanwhile. */
+async function delayOfKey(window: BenchWindow): Promise<number> {
+  const delays: number[] = [];
+  for (const key of KEYS) {
+    const start = performance.now();
+    await window.press(key);
+    await window.frames(1);
+    delays.push(performance.now() - start);
+  }
+  return middle(delays);
 }

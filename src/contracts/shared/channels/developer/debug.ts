@@ -87,7 +87,7 @@ export const debugChannels = {
   debugStop: request<(sessionId: string) => void>('debug:stop', [identifier], ALWAYS),
   debugSessions: request<() => readonly DebugSessionState[]>('debug:sessions', []),
   debugProcesses: request<() => readonly DebugAttachProcess[]>('debug:processes', []),
-  onDebugEvent: event<DebugSessionEvent>('debug:event'),
+  onDebugEvents: event<readonly DebugSessionEvent[]>('debug:events'),
 
   debugContinue: runControl('debug:continue'),
   debugPause: runControl('debug:pause'),
