@@ -147,7 +147,7 @@ test.each([
 describe('Jest', { timeout: 120_000 }, () => {
   const FILES = {
     'web/package.json': manifest('jest', {
-      jest: { testTimeout: 1500, coverageThreshold: { global: { lines: 100 } } },
+      jest: { testTimeout: 1500, collectCoverage: true, coverageThreshold: { global: { lines: 100 } } },
     }),
     'web/m.js': 'exports.add = (a, b) => a + b;\nexports.never = () => {\n  return 0;\n};\n',
     'web/m.test.js': `const { add } = require('./m.js');\n${MATH}`,
@@ -156,8 +156,10 @@ describe('Jest', { timeout: 120_000 }, () => {
 
   test('runs with lines, compared values and coverage; a bad import is an error', async () => {
     const { run } = await startWith(FILES, 'jest');
-    const one = await run('jest', 'web/m.test.js', 'math adds (1.0)', { coverage: true });
-    expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
+    for (const coverage of [true, false]) {
+      const one = await run('jest', 'web/m.test.js', 'math adds (1.0)', { coverage });
+      expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
+    }
     const all = await run('jest', 'web/m.test.js', null, { coverage: true });
     expect(all.counts).toEqual({ passed: 1, failed: 1, skipped: 1, errored: 0 });
     expect(all.tests['math > adds (1.0) badly']).toMatchObject({

@@ -57,6 +57,8 @@ const JEST: Framework = {
     '--json',
     '--testLocationInResults',
     `--outputFile=${reportPath}`,
+    // Projects set it for all their tests, and some measure at every run. Jest takes the option for the whole setting.
+    '--coverageThreshold={}',
     '--runTestsByPath',
     file,
   ],

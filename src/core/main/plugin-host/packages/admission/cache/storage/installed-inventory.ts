@@ -133,10 +133,13 @@ function* snapshotGeneration(
   validatePluginArtifactGraph(manifest, sizes);
   yield* pause();
   const kinds = projectPluginArtifactKinds(manifest, sizes.keys());
-  return installedGeneration(
+  yield* pause();
+  const generation = installedGeneration(
     digest,
     Array.from(kinds, ([name, kind]) => [name, { kind, size: sizes.get(name)!, sha256: artifacts.get(name)! }]),
   );
+  yield* pause();
+  return generation;
 }
 
 /** A plugin that is switched off holds no generation, yet its version must be able to run after a declined update. */
