@@ -43,7 +43,12 @@ test('long lists', () => expect(Array(40).fill(0)).toEqual([...Array(39).fill(0)
 test('nothing', () => { throw new Error('- Expected'); });`,
     'packages/a/twins.test.js': `${IMPORT}
 test('twin', () => expect(1).toBe(2));
-test.each([1, 2])('twin', () => {});`,
+test.each([1, 2])('twin', () => {});
+const extended = test.extend({});
+extended('hidden', () => expect(1).toBe(2));
+test.each([
+  [1],
+])(String('told late'), () => {});`,
     'src/m.js': 'export {};',
   };
   const FILE = 'packages/a/tests/m.test.js';
@@ -99,6 +104,8 @@ test.each([1, 2])('twin', () => {});`,
     // Only their lines tell these apart.
     const second = await run('vitest', 'packages/a/twins.test.js', 'twin (2)');
     expect(second.counts).toEqual({ passed: 2, failed: 0, skipped: 0, errored: 0 });
+    const late = await run('vitest', 'packages/a/twins.test.js', "String('told late')");
+    expect(late.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
   });
 
   test('a token serves its page once; stop, cleanup and quit leave nothing', async () => {

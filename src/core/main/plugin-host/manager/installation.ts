@@ -1,6 +1,7 @@
 /** The install coordinator, the update graph and the installer, as they hang on the plugin manager. */
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginStoredSchemas } from '#contracts/plugin-api/updates/migrations.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
@@ -8,7 +9,6 @@ import { PRODUCT_VERSION } from '../../platform/build-facts.ts';
 import type { ApplicationInstances } from '../../workspace/instances.ts';
 import { learnPackageHashes } from '../packages/admission/cache/content/known-hashes.ts';
 import { pluginPackageDigestFromDirectory } from '../packages/admission/cache/content/directory-inventory.ts';
-import { removePrivateTreeAsync } from '../packages/admission/cache/storage/private-tree.ts';
 import { localizePluginManifest } from '../packages/admission/manifests/manifest-text.ts';
 import { validateManifest } from '../packages/admission/manifests/package-manifest.ts';
 import { readRegularFileBoundedSync } from '../../filesystem/reads/bounded-read.ts';
@@ -22,7 +22,11 @@ import {
   PluginPackageInstaller,
 } from '../packages/installation/installer.ts';
 import { isPresent } from '../packages/installation/journal/working-directories.ts';
-import { holdRuntimeRollback, preflightRuntimeCandidate } from '../packages/installation/sources/cache-mutations.ts';
+import {
+  holdRuntimeRollback,
+  holdRuntimeRollbackAhead,
+  preflightRuntimeCandidate,
+} from '../packages/installation/sources/cache-mutations.ts';
 import { readManifestAt } from '../packages/installation/sources/manifest.ts';
 import { pluginUpdateCandidate } from '../packages/updates/rules/candidates.ts';
 import type { PluginInstallReview } from '../permissions/install-review.ts';
@@ -137,10 +141,8 @@ export function createPluginInstallation(
       for (const review of reviews) review.commit();
     },
     holdRetained: (directory) => holdRuntimeRollback(cache.generations, pluginsDir, directory),
-    collectUnleased: () =>
-      cache.collect(
-        (directory) => void removePrivateTreeAsync(directory).catch((error: unknown) => report(String(error))),
-      ),
+    holdRetainedAhead: (directory) => holdRuntimeRollbackAhead(cache.generations, pluginsDir, directory),
+    collectUnleased: () => cache.collectAsync(),
     observeDeclarations: (task) => manager.declarations.observeDeclarations(task),
     report,
   });
@@ -190,9 +192,13 @@ export function createPluginInstallation(
     forgetCachedPackage: (id, digest) => manager.forgetCachedPackage(id, digest),
     async preparePackage(id) {
       await manager.preparePackage(id);
+      // Looks at all files of the package in short steps, after which the verdict reads only those that it needs.
+      await manager.readPackageBytes(id, PLUGIN_MANIFEST_FILE).catch(() => null);
       await nextTurn();
-      // The first verdict looks at every file. It is remembered, so that the release need not.
-      unlessRefused(() => manager.executableAvailability(id));
+      const manifest = unlessRefused(() => manager.readManifest(id));
+      await nextTurn();
+      // The first check of its code looks at every file. It is remembered, so that the release need not.
+      if (manifest) unlessRefused(() => manager.admit(cache.directory(id), manifest, false));
       await nextTurn();
     },
     migrations: {

@@ -124,13 +124,14 @@ export interface PluginInstallUpdatePorts extends Pick<
   | 'quiesce'
   | 'rollBack'
   | 'holdRetained'
+  | 'holdRetainedAhead'
   | 'candidateOpened'
   | 'candidate'
   | 'disclose'
   | 'lacksPermission'
   | 'returned'
 > {
-  onRetainedDiscarded?(): void;
+  onRetainedDiscarded?(): Promise<void>;
   readonly handover?: {
     compose(pluginId: string, previousDir: string, candidateDir: string): PluginUpdateHandover | null;
     apply(plan: PluginUpdateHandover): Promise<void>;

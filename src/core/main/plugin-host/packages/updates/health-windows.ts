@@ -68,6 +68,11 @@ export class PluginUpdateHealthWindows {
     return new Set(this.snapshot().health.flatMap(({ retained }) => retained.map(({ path }) => path)));
   }
 
+  /** Before `open`. Answers what to call after it. */
+  holdAhead(paths: readonly string[]): Promise<() => void> {
+    return this.#retainedLeases.holdAhead(paths);
+  }
+
   open(input: HealthWindowInput): boolean {
     const opened = openPluginUpdateHealth({ ...input, releasedAt: this.#ports.now() });
     if (!opened.ok) return false;

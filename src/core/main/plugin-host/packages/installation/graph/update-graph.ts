@@ -100,6 +100,7 @@ export class PluginUpdateGraph {
           report: (line) => source.report(line),
         }),
       holdRetained: (directory) => source.holdRetained(directory),
+      holdRetainedAhead: (directory) => source.holdRetainedAhead(directory),
       onRetainedDiscarded: () => source.collectUnleased(),
       handover: {
         compose: (pluginId, previous, candidate) => this.composeHandover(pluginId, previous, candidate),
