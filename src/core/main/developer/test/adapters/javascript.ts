@@ -42,6 +42,8 @@ const VITEST: Framework = {
     '--reporter=json',
     `--outputFile.json=${reportPath}`,
     '--maxWorkers=1',
+    // It would write what one file has covered into the project's settings, as the threshold for all.
+    '--coverage.thresholds.autoUpdate=false',
   ],
   separator: (majorVersion) => (majorVersion >= 5 ? ' > ' : ' '),
   takesLinesFrom: 3,
