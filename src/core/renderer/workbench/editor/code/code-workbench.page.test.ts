@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import { LSP_METHOD_NOT_FOUND, type LspDiagnostic } from '#contracts/shared/lsp/records.ts';
+import { guardKeyboard } from '../../../ui/kit/keyboard.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
 import { diagnosticRanges, type EditorHandle, type TextMark } from '../contract.ts';
 import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
@@ -227,4 +229,19 @@ test('a debugger that joins later gets its gutter, the cursor’s line and its r
   expect(items.map(({ label }) => label)).toEqual(['Run to cursor']);
   items[0]!.action();
   await expect.poll(() => notices).toEqual(['Open a file first', `${FILE}:2`, 'not to 2']);
+});
+
+test('a place that comes late leaves the caret to the person who types on', async () => {
+  guardKeyboard();
+  const { hub, open } = await openTestCode();
+  const { view } = open(FILE, 'one\ntwo');
+  view.focus();
+  const show = () => hub.context.openLocation(FILE, range(1, 0, 3));
+  await userEvent.keyboard('{F12}');
+  await show();
+  expect(view.state.selection.main).toMatchObject({ from: 4, to: 7 });
+  await userEvent.keyboard('{ArrowLeft}t');
+  await show();
+  await userEvent.keyboard('here');
+  expect(view.state.doc.toString()).toBe('one\ntheretwo');
 });

@@ -8,9 +8,10 @@ import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.t
 import { failureText } from '#core/shared/text/failure-text.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { CodeContext } from '../code/contract.ts';
+import type { ComputedEdit } from '../refactoring/contract.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
 import { FILE_MOVE_EDIT_WAIT_MS } from './limits.ts';
-import { markOpenTexts, type MadeFor } from './open-texts.ts';
+import { markOpenTexts } from './open-texts.ts';
 import { errorFromFailure } from './synced-documents.ts';
 
 /** What a review's move came to, for its undo. */
@@ -18,8 +19,6 @@ interface Moved {
   files: readonly LspFileRename[];
   /** Those that the person had moved without the edit. */
   readonly alone: LspFileRename[];
-  /** The texts of when the servers were asked for the edit. */
-  madeFor: MadeFor;
 }
 
 /** Moves files with the running servers' help: their edits of imports and the move are reviewed and undone as one. */
@@ -36,8 +35,8 @@ export class FileMoves {
   async move(moves: readonly PathMove[], signal?: AbortSignal): Promise<boolean> {
     const renames = await Promise.all(moves.map((move) => this.#describe(move)));
     const policy = this.#context.settings().updateImportsOnRename;
-    const moved: Moved = { files: [], alone: [], madeFor: () => undefined };
-    const edit = policy === 'never' ? null : await this.#editFor(renames, moved);
+    const moved: Moved = { files: [], alone: [] };
+    const edit = policy === 'never' ? null : await this.#editFor(renames);
     if (signal?.aborted) return false;
     if (edit) {
       const outcome = await this.#review(renames, edit, policy === 'always', moved);
@@ -63,17 +62,18 @@ export class FileMoves {
   }
 
   /** The servers' edit followed by the moves; null when they have none, or say nothing in time. */
-  async #editFor(renames: readonly LspFileRename[], moved: Moved): Promise<object | null> {
+  async #editFor(renames: readonly LspFileRename[]): Promise<ComputedEdit | null> {
     const waiting = new AbortController();
-    const asked = this.#sync.syncWorkspace().then(() => {
-      moved.madeFor = markOpenTexts(this.#context);
-      return this.#tell('workspace/willRenameFiles', renames);
+    const asked = this.#sync.syncWorkspace().then(async () => {
+      const madeFor = markOpenTexts(this.#context);
+      const edit = withMoves(await this.#tell('workspace/willRenameFiles', renames), renames);
+      return edit && { edit, madeFor };
     });
     const late = delay(this.#context.clock, FILE_MOVE_EDIT_WAIT_MS, waiting.signal).then(() => {
       if (this.#mayBreakImports(renames)) throw new Error(t('language.serversSilent'));
     });
     try {
-      return withMoves(await Promise.race([asked, late]), renames);
+      return (await Promise.race([asked, late])) ?? null;
     } catch (error) {
       this.#context.notify(t('language.importsNotUpdated', { error: failureText(error) }), true);
       return null;
@@ -89,7 +89,7 @@ export class FileMoves {
     );
   }
 
-  #review(renames: readonly LspFileRename[], edit: object, consented: boolean, moved: Moved) {
+  #review(renames: readonly LspFileRename[], { edit, madeFor }: ComputedEdit, consented: boolean, moved: Moved) {
     const [first] = renames;
     const label =
       renames.length === 1
@@ -100,8 +100,8 @@ export class FileMoves {
       source: 'refactor',
       consented,
       renamedFiles: renames,
-      madeFor: (path) => moved.madeFor(path),
-      recompute: () => this.#editFor(renames, moved),
+      madeFor,
+      recompute: () => this.#editFor(renames),
       moveOnly: () => this.#moveAlone(renames, moved.alone).then(() => true),
       undoOperation: () => this.#moveBack(moved),
     });

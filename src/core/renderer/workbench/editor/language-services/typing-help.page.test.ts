@@ -73,6 +73,28 @@ test('a rename whose preparation a restarting server cancelled is prepared again
     .toBe('old');
 });
 
+test('what is typed before the server has said what can be renamed belongs to the name, or goes nowhere', async () => {
+  const { host, open, notices, reviews } = await renaming(answered(null));
+  const editor = open(FILE, 'let old');
+  const prepared = [answered(range(0, 4, 7)), answered(null)].map((answer) => {
+    const asked = Promise.withResolvers<void>();
+    return { answer: () => asked.promise.then(() => answer), come: asked.resolve };
+  });
+  host.answers['textDocument/prepareRename'] = () => prepared[0]!.answer();
+  await userEvent.keyboard('{F2}fresh{Enter}; ');
+  prepared[0]!.come();
+  await expect.poll(() => reviews).toMatchObject([{ edit: { changes: { [FILE]: [{ newName: 'fresh' }] } } }]);
+  expect(editor.getDoc()).toBe('let old; ');
+
+  notices.length = 0;
+  host.answers['textDocument/prepareRename'] = () => prepared[1]!.answer();
+  await userEvent.keyboard('{F2}fr');
+  prepared[1]!.come();
+  await expect.poll(() => notices).toEqual(['There is nothing to rename here']);
+  await userEvent.keyboard('esh{Enter}!');
+  expect([editor.getDoc(), reviews.length]).toEqual(['let old; !', 1]);
+});
+
 test('nothing is renamed where the server declines', async () => {
   const declined = await renaming(answered(null));
   await expect.poll(() => declined.notices).toEqual(['There is nothing to rename here']);
@@ -103,12 +125,16 @@ test('a rename is for the texts that the server was asked about, whatever is typ
   await expect.poll(() => reviews.length).toBe(1);
   const { madeFor, recompute } = reviews[0]!.options;
   expect(madeFor?.(FILE)?.changesSince().mapPos(4)).toBe(11);
-  // Another look is for the symbol where it is now.
-  await recompute?.();
-  expect([host.requests.at(-1)?.position, notices]).toEqual([{ line: 1, character: 7 }, []]);
-  // The review takes what it brings for the texts of then.
+  // The server had this one from disk.
+  const late = open('/w/late.ts', 'old');
+  expect(madeFor?.('/w/late.ts')).toBeUndefined();
+  type(late, ';');
+  expect(madeFor?.('/w/late.ts')).toBeNull();
+  // Another look is for the symbol where it is now, and for the texts of then.
   host.answers['textDocument/rename'] = () => (type(other, ';'), asked.promise);
-  expect([await recompute?.(), notices]).toEqual([null, [expect.stringContaining('nothing was renamed')]]);
+  const again = await recompute?.();
+  expect([host.requests.at(-1)?.position, notices]).toEqual([{ line: 1, character: 7 }, []]);
+  expect(again?.madeFor?.('/w/b.ts')?.changesSince().empty).toBe(false);
 });
 
 test('the light bulb shows for a resting cursor with a fix, in the place of the line’s mark', async () => {

@@ -3,7 +3,7 @@ import type { LspCommand } from '#contracts/shared/lsp/items.ts';
 import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { positionAtOffset } from '../../base/text/positions.ts';
-import type { MadeFor } from '../../language-services/open-texts.ts';
+import type { MadeFor } from '../contract.ts';
 import { messageOf } from '../written-edits.ts';
 import type { CodeAction, CodeActionRoute, RefactorCodeActionPorts } from './contract.ts';
 import { isOfKind } from './refactorings.ts';

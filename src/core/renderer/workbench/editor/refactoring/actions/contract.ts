@@ -5,7 +5,7 @@ import type { LSP_CODE_ACTION_ROUTES } from '#contracts/shared/lsp/methods.ts';
 import type { LspDocument, LspRequestParams } from '#contracts/shared/lsp/records.ts';
 import type { MenuEntry } from '../../../../ui/menus/context-menu.ts';
 import type { EditorHandle } from '../../contract.ts';
-import type { MadeFor } from '../../language-services/open-texts.ts';
+import type { MadeFor } from '../contract.ts';
 import type { ReviewOutcome } from '../contract.ts';
 
 /** What a language server offers to do. One whose `command` is a text is just that command. */
