@@ -7,7 +7,10 @@ import { mendPackages } from '../bin/mended-packages.mjs';
 /** The editor's parts as the window has them. */
 async function editorParts(): Promise<typeof EditorState & typeof EditorLanguage> {
   const { outputFiles } = await build({
-    stdin: { contents: `export * from '@codemirror/state'; export * from '@codemirror/language'`, resolveDir: import.meta.dirname },
+    stdin: {
+      contents: `export * from '@codemirror/state'; export * from '@codemirror/language'`,
+      resolveDir: import.meta.dirname,
+    },
     bundle: true,
     write: false,
     format: 'esm',
