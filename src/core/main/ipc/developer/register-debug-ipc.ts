@@ -43,6 +43,7 @@ export function registerDebugIpc(channels: ChannelRegistrar, ports: DebugIpcPort
       .sessions()
       .map(({ snapshot }) => snapshot),
   );
+  channels.on(debugChannels.debugEventsSeen, (call) => debugging(call).news.seen());
   channels.handle(debugChannels.debugProcesses, (call) => processes(ports, call));
   for (const [channel, command] of RUN_CONTROL) {
     channels.handle(channel, (call, sessionId, threadId) => session(call, sessionId).resume(command, threadId));

@@ -195,8 +195,10 @@ export function createPluginInstallation(
       // Looks at all files of the package in short steps, after which the verdict reads only those that it needs.
       await manager.readPackageBytes(id, PLUGIN_MANIFEST_FILE).catch(() => null);
       await nextTurn();
-      // The first verdict looks at every file. It is remembered, so that the release need not.
-      unlessRefused(() => manager.executableAvailability(id));
+      const manifest = unlessRefused(() => manager.readManifest(id));
+      await nextTurn();
+      // The first check of its code looks at every file. It is remembered, so that the release need not.
+      if (manifest) unlessRefused(() => manager.admit(cache.directory(id), manifest, false));
       await nextTurn();
     },
     migrations: {

@@ -56,6 +56,7 @@ export function openTestDebugger(capabilities: DebugCapabilities = {}) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    debugEventsSeen: vi.fn(),
     onPackageInstallProgress(listener: (progress: InstallProgress) => void) {
       progressListeners.add(listener);
       return () => void progressListeners.delete(listener);
