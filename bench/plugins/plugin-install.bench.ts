@@ -26,7 +26,7 @@ async function installInto(userDataDir: string, archive: string): Promise<void> 
   // Here without the thread that publishes.
   const cache = {
     generations,
-    collect() {},
+    async collectAsync() {},
     async publishStaged(...[source, captured, reservation]: Parameters<PluginPackageRuntimeCache['publishStaged']>) {
       const { digest, artifacts } = pluginPackageInventoryFromArtifactHashes(captured);
       generations.prepare(source, digest, artifacts, { verifyTypedGraph: true }, reservation, true);
@@ -45,7 +45,7 @@ async function installInto(userDataDir: string, archive: string): Promise<void> 
     preflightCache: (candidate) => preflightRuntimeCandidate(cache, pluginsDir, candidate),
     async reviewPermissions(_manifest, staging) {
       pluginPackageDigestFromDirectory(staging);
-      return { validate: hashInstalled, commit() {} };
+      return { validate: async () => hashInstalled(), commit() {} };
     },
     forgetCachedPackage: hashInstalled,
     entry: () => null as never,

@@ -270,5 +270,13 @@ test("a project's settings file counts as soon as it is saved, and its values ca
   await page.keyboard.press('Control+Shift+P');
   await page.keyboard.type('project settings file');
   await page.keyboard.press('Enter');
-  await page.getByText('The project’s settings file could not be opened: ').first().waitFor();
+  // The session can't be stored there either, and that error may lie above this one.
+  const notice = page.locator('.status-notice');
+  const isTold = async (): Promise<boolean> => {
+    const text = await notice.textContent({ timeout: 5000 });
+    if (text?.includes('The project’s settings file could not be opened: ')) return true;
+    await notice.click();
+    return false;
+  };
+  await expect.poll(isTold).toBe(true);
 });

@@ -250,6 +250,28 @@ test.each([
   await opened.run(`document.getElementById('beside').remove()`);
 });
 
+test('keys count as activity only in a frame that the person went to', async () => {
+  const { view } = createView({ chooseFile: () => expect.unreachable('the guard asks for no file') });
+  await view.load(`${site}/`);
+  await clickInto(view);
+  await view.run(`
+    active = [];
+    inner = document.body.appendChild(document.createElement('iframe')).contentWindow;
+    for (const one of [window, inner]) one.addEventListener('keydown', () => active.push(navigator.userActivation.isActive))`);
+  const press = async (key: string): Promise<unknown> => {
+    await xdotool('key', key);
+    await expect.poll(() => view.run('active.length')).toBe(1);
+    return view.run('active.pop()');
+  };
+  expect(await press('a')).toBe(true);
+  await view.run(`inner.focus()`);
+  for (const key of ['b', 'space', 'c']) expect(await press(key)).toBe(false);
+  await view.run(`document.querySelector('input').focus()`);
+  expect(await press('d')).toBe(false);
+  await clickInto(view);
+  expect(await press('e')).toBe(true);
+});
+
 test.for([
   ['forbids frames', 'localhost', '/guarded'],
   ['speaks plain http in the local network', PRIVATE_ADDRESS, '/'],

@@ -8,7 +8,7 @@ import type { ProtocolSession, Result } from '../browser/protocol.ts';
 import { runScript } from '../browser/run-script.ts';
 import { killProcess } from '../hidden/hidden-target.ts';
 import { closeAll, PagePorts } from '../ports/page-ports.ts';
-import { VIEW_BINDING, VIEW_PORTS_GLOBAL, type ViewNote } from '../wire/view-notes.ts';
+import { GUARDS_FIELD, VIEW_BINDING, VIEW_PORTS_GLOBAL, type ViewNote } from '../wire/view-notes.ts';
 import { attachFrames, type ViewLayerPorts } from './view-layer.ts';
 
 /** A page that takes longer to answer while the person waits for another counts as hanging. */
@@ -109,6 +109,8 @@ export class ViewFrame {
 
   /** In place of the browser's own dialog. */
   async #chooseFile(session: ProtocolSession, { backendNodeId }: Result): Promise<void> {
+    const described = await session.ask('DOM.describeNode', { backendNodeId }).catch(() => null);
+    if (!described || described['node'].attributes.includes(GUARDS_FIELD)) return;
     const path = await this.#ports.options.chooseFile?.();
     if (path != null) session.tell('DOM.setFileInputFiles', { files: [path], backendNodeId });
   }

@@ -8,6 +8,8 @@ export const VIEW_BINDING = 'shellViewNote';
 export const VIEW_PORTS_GLOBAL = 'shellViewPorts';
 /** The `ViewFrames` of a window's page. */
 export const VIEW_FRAMES_GLOBAL = 'shellViewFrames';
+/** Marks a field for files by which a view's guard asks for none. */
+export const GUARDS_FIELD = 'data-shell-guard';
 
 /** How a document or an address came into the history. */
 export type Arrival = 'push' | 'replace' | 'reload' | 'traverse';

@@ -116,7 +116,8 @@ export const activate = plugin((client) => {
           call('workspace.notebookIn', root, { id: 'far', operation, ...more });
         const run = async (source: string) => {
           await notebook('execute', { source });
-          for (;;) for (const output of (await notebook('poll')).outputs) return output;
+          // What is left of the run before comes first: that it is done.
+          for (;;) for (const output of (await notebook('poll')).outputs) if (output.type !== 'done') return output;
         };
         await notebook('start', { server: { url: other, secret: await token(call) } });
         const { data } = await run('6 * 7');

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ChannelFamily } from '#contracts/shared/channels/channel.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { runCleanupSequence, runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
@@ -22,6 +23,8 @@ export class HostFeatures {
   readonly #joined: HostFeature[] = [];
   /** Loads under way, which never reject. */
   readonly #loading = new Set<Promise<unknown>>();
+  /** One call may load several features: each reads its code in a turn of its own. */
+  #turns: Promise<void> = Promise.resolve();
   #started = false;
   #shutdown: Promise<void> | undefined;
 
@@ -50,6 +53,7 @@ export class HostFeatures {
       // What the feature sets up serves all windows, and must not belong to the one that happened to ask first.
       loading = host.contexts.outside(async () => {
         const channels = registrar();
+        await (this.#turns = this.#turns.then(() => nextTurn()));
         const feature = this.join(await compose({ ...host, channels }));
         const unserved = channels.unserved(families);
         if (unserved.length > 0) this.#report('load', new Error(`no handler serves ${unserved.join(', ')}`));

@@ -242,6 +242,22 @@ test('a server’s edit comes with the text that it was made for', async () => {
   expect(seen).toEqual(['one', 'new one', 'new ONE!', 'whole', 'whole']);
 });
 
+test('an edit is for the text of its own command, whatever another one has waited for since', async () => {
+  const window = await startLanguageHost([scriptedServer('a', { capabilities: { executeCommandProvider: {} } })]);
+  const opened = await window.open('a.x', 'one');
+  const uri = pathToFileURL(join(window.realFolder, 'a.x')).href;
+  const seen: { readonly requestId: string; readonly text: unknown }[] = [];
+  window.api.onLspApplyEdit(({ requestId, texts }) => seen.push({ requestId, text: texts[0]?.text }));
+  const command = { command: 'workspace/applyEdit', arguments: [{ edit: { changes: { [uri]: [] } } }] };
+  const reviewed = window.ask(opened, 'workspace/executeCommand', { extra: command, route: 'refactor' });
+  await expect.poll(() => seen.length).toBe(1);
+  await window.api.lspChange({ ...opened, text: 'two' });
+  const next = window.ask({ ...opened, text: 'two' }, 'workspace/executeCommand', { extra: command });
+  await expect.poll(() => seen.map(({ text }) => text)).toEqual(['one', 'two']);
+  for (const { requestId } of seen) window.api.lspApplyEditResult(requestId, true);
+  expect(await Promise.all([reviewed, next])).toEqual([{ applied: true }, { applied: true }]);
+});
+
 test('a server that can’t start is told of once, by name, and the others go on', async () => {
   const wrong = { ...scriptedServer('wrong'), command: 'no-such-command' };
   const java = DEFAULT_LANGUAGE_SERVERS.filter(({ id }) => id === 'jdtls').map((one) => ({

@@ -180,7 +180,7 @@ export class ClientPool {
       heldText: this.#ports.heldText,
       carried: (filePath, version, diagnostics) =>
         entry.client ? entry.client.carried(filePath, version, diagnostics) : diagnostics,
-      textsOf: (edit) => entry.client?.textsOf(edit) ?? [],
+      applying: (edit, apply) => entry.client?.applying(edit, apply) ?? apply([]),
       files,
       refresh: () => this.#ports.onRefresh(entry),
     });

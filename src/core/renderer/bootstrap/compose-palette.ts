@@ -1,10 +1,9 @@
-import { EditorView } from '@codemirror/view';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
 import { CommandPalette } from '../ui/palette/command-palette.ts';
 import type { TextPosition } from '../ui/palette/contract.ts';
-import { offsetOf, type EditorHandle } from '../workbench/editor/contract.ts';
+import { offsetOf, revealRange, type EditorHandle } from '../workbench/editor/contract.ts';
 import type { Commands } from './compose-commands.ts';
 import type { FeatureSet } from './features/feature-set.ts';
 
@@ -23,15 +22,10 @@ export function composePalette(ports: PaletteCompositionPorts): CommandPalette {
     const { activeTab } = tabs.groups;
     return activeTab && tabs.sessions.getEditor(activeTab.id);
   };
-  const select = (start: TextPosition, end: TextPosition): void => {
-    const editor = activeEditor();
+  const select = (start: TextPosition, end: TextPosition, editor = activeEditor()): void => {
     if (!editor) return;
     const { doc } = editor.view.state;
-    const anchor = offsetOf(doc, start);
-    editor.view.dispatch({
-      selection: { anchor, head: offsetOf(doc, end) },
-      effects: EditorView.scrollIntoView(anchor, { y: 'center' }),
-    });
+    revealRange(editor.view, offsetOf(doc, start), offsetOf(doc, end));
   };
   const ownCommands = () => features.gather((each) => each.paletteCommands?.());
   return new CommandPalette({
@@ -56,8 +50,10 @@ export function composePalette(ports: PaletteCompositionPorts): CommandPalette {
     },
     openFile: (path) => void tabs.editorTabs.openFilePath(path),
     async openLocation(path, { start, end }) {
-      await tabs.editorTabs.openFilePath(path);
-      select(start, end);
+      // By then the person may have gone on to another tab.
+      const tabId = await tabs.editorTabs.openFilePath(path);
+      const editor = tabs.sessions.getEditor(tabId);
+      if (editor) select(start, end, editor);
     },
     revealRange: ({ start, end }) => select(start, end),
     rememberPlace() {

@@ -26,6 +26,7 @@ import {
   type QuorvaneRequest,
   type QuorvaneResult,
   requestQuorvaneHost,
+  withDeclaredRefusal,
 } from './requests.ts';
 
 export interface QuorvaneCall {
@@ -83,8 +84,11 @@ async function exchange(
   if (!discovery) return { offline: true };
   try {
     captured.assertCurrent();
-    const send = (): Promise<QuorvaneResult> =>
-      requestQuorvaneHost(discovery, captured, request, flight, { fetch: call.fetch, remote }, credential);
+    const send = async (): Promise<QuorvaneResult> =>
+      withDeclaredRefusal(
+        await requestQuorvaneHost(discovery, captured, request, flight, { fetch: call.fetch, remote }, credential),
+        policy.envelopes,
+      );
     return policy.effect === 'read' ? await send() : await once(call, policy.effect, discovery.sourceRevision, send);
   } finally {
     discovery.token.fill(0);

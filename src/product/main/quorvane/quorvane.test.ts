@@ -136,6 +136,26 @@ test("a plugin reads from and writes to the project's storage", async () => {
   );
 });
 
+test.each([
+  { reply: { body: { id: 7 } }, again: 'the same' },
+  { reply: { status: 409, body: { error: { code: 'exists' } } }, again: 'the same' },
+  { reply: { status: 409, body: { error: {} } }, again: 'the same' },
+  { reply: { status: 400, body: { error: 'x'.repeat(20_000) } }, again: 'the same' },
+  { reply: { body: { text: 'x'.repeat(20_000) } }, again: 'host_service_answer_not_kept' },
+  {
+    reply: { status: 409, body: { error: { code: 'exists' }, text: 'x'.repeat(20_000) } },
+    again: 'host_service_answer_not_kept',
+  },
+])('a retry and a look-up get the first answer, or learn that it was too long: $again', async ({ reply, again }) => {
+  const { service, services, call } = await start();
+  service.state.reply = () => reply;
+  const first = await call('write', {}, KEY);
+  const second = again === 'the same' ? first : expect.objectContaining({ outcome: 'rejected', code: again });
+  expect(await call('write', {}, KEY)).toEqual(second);
+  expect(services.get('i', 'memory', KEY)).toEqual({ found: true, result: second });
+  expect(service.requests).toHaveLength(1);
+});
+
 test('a write whose answer is lost is never sent again', async () => {
   const { service, services, call } = await start();
   service.state.reply = () => NO_ANSWER;

@@ -36,6 +36,8 @@ export interface QuorvaneResult {
   readonly ok?: boolean;
   readonly status?: number;
   readonly data?: unknown;
+  /** The data was too long for the journal. */
+  readonly isCut?: boolean;
   readonly sourceRevision?: string;
   readonly offline?: boolean;
   readonly error?: unknown;
@@ -136,22 +138,27 @@ function valueAt(data: unknown, path: readonly string[]): unknown {
 const RETRIABLE = [408, 429];
 const ERROR_CODE = /^[a-z][a-z0-9_]{0,63}$/;
 
+/** A refusal that the operation declares counts as an answer, also when the journal gives it again. */
+export function withDeclaredRefusal(result: QuorvaneResult, rules: readonly EnvelopeRule[] = []): QuorvaneResult {
+  const { ok, status, data } = result;
+  const isMet = (rule: EnvelopeRule): boolean =>
+    rule.status === status && JSON.stringify(valueAt(data, rule.path)) === JSON.stringify(rule.equals);
+  const rule = !ok && isRecord(data) ? rules.find(isMet) : undefined;
+  return rule ? { ...result, ok: true, data: { [rule.envelope]: { status, data } } } : result;
+}
+
 /** What the plugin gets. */
 export function projectHostServiceCallResult(
-  result: QuorvaneResult,
-  rules: readonly EnvelopeRule[] = [],
+  given: QuorvaneResult,
+  rules?: readonly EnvelopeRule[],
 ): HostServiceCallOutcome {
+  const result = withDeclaredRefusal(given, rules);
   const { status = 0, data = null, sourceRevision, idempotencyKey } = result;
   if (result.outcome === 'outcome-unknown' && sourceRevision !== undefined && idempotencyKey !== undefined) {
     return Object.freeze({ outcome: 'outcome-unknown', sourceRevision, idempotencyKey });
   }
-  if (sourceRevision !== undefined) {
-    if (result.ok) return settled(sourceRevision, data);
-    const isMet = (rule: EnvelopeRule): boolean =>
-      rule.status === status && JSON.stringify(valueAt(data, rule.path)) === JSON.stringify(rule.equals);
-    const rule = isRecord(data) ? rules.find(isMet) : undefined;
-    if (rule) return settled(sourceRevision, { [rule.envelope]: { status, data } });
-  }
+  if (result.ok && result.isCut) return rejected('host_service_answer_not_kept', false, sourceRevision);
+  if (result.ok && sourceRevision !== undefined) return settled(sourceRevision, data);
   return rejected(
     codeOf(result, status),
     result.offline === true || RETRIABLE.includes(status) || status >= 500,

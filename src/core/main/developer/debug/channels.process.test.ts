@@ -51,8 +51,14 @@ function handlersOver(
   collaborators: Partial<DebugIpcPorts>,
 ) {
   const handlers = new Map<string, (...args: unknown[]) => Promise<unknown>>();
-  const registrar = { handle: ({ name }: { name: string }, handler: never) => handlers.set(name, handler) };
-  const debugging = { manager, overlayOwners: new Set(), noteRoot() {} } as unknown as WindowDebugging;
+  const take = ({ name }: { name: string }, handler: never): unknown => handlers.set(name, handler);
+  const registrar = { handle: take, on: take };
+  const debugging = {
+    manager,
+    news: { flush() {} },
+    overlayOwners: new Set(),
+    noteRoot() {},
+  } as unknown as WindowDebugging;
   registerDebugIpc(registrar as unknown as ChannelRegistrar, {
     debuggingFor: () => debugging,
     prepareLaunch: () => expect.unreachable(),

@@ -42,6 +42,13 @@ export interface ClientRequest {
 
 type Replacement = Pick<LspDocumentEdit, 'baseLength' | 'start' | 'end' | 'text'>;
 
+interface RunningCommand {
+  /** How many changes the server had been told of when it began. */
+  readonly changes: number;
+  /** It waits for an edit of its own to be applied, and makes no other meanwhile. */
+  isReviewed: boolean;
+}
+
 /** What is asked of a server that lacks a method. */
 const SUBSTITUTES: Readonly<Record<string, string>> = {
   'textDocument/rangeFormatting': 'textDocument/formatting',
@@ -58,8 +65,7 @@ export class LanguageServerClient {
   readonly #documents = new Map<string, HeldDocument>();
   readonly #unsupportedWireMethods = new Set<string>();
   #changes = 0;
-  /** For each command that runs how many changes the server had been told of. */
-  readonly #commands = new Set<{ readonly changes: number }>();
+  readonly #commands = new Set<RunningCommand>();
 
   static async start(start: ClientStart): Promise<LanguageServerClient> {
     return new LanguageServerClient(start.config, start.rootPath, await initializeServer(start));
@@ -104,17 +110,18 @@ export class LanguageServerClient {
     this.#documents.set(comparableFsPath(filePath), { ...textDocument, earlier: new EarlierTexts(), changed: 0 });
   }
 
-  /** The text that a server's edit was made for, of each document that is held. */
-  textsOf(edit: unknown): readonly LspEditedText[] {
-    return documentsOfEdit(edit).flatMap(({ uri, version }) => {
-      const path = pathOfServerUri(uri);
-      const held = path === null ? undefined : this.held(path);
-      if (!held) return [];
-      // Without a version it may be the text of when the command began, or that of any moment since.
-      const isCertain = [...this.#commands].every(({ changes }) => held.changed <= changes);
-      const isNamed = version !== null && version >= 1 && version <= held.version;
-      return { uri, text: isNamed ? held.earlier.textOf(version, held) : isCertain ? held.text : null };
-    });
+  /** Has a server's edit applied, with the text that it was made for of each document that is held. */
+  async applying(edit: unknown, apply: (texts: readonly LspEditedText[]) => Promise<boolean>): Promise<boolean> {
+    const commands = [...this.#commands];
+    const free = commands.filter(({ isReviewed }) => !isReviewed);
+    const texts = this.#textsOf(edit, free.length > 0 ? free : commands);
+    const command = free.length === 1 ? free[0]! : { isReviewed: false };
+    command.isReviewed = true;
+    try {
+      return await apply(texts);
+    } finally {
+      command.isReviewed = false;
+    }
   }
 
   /** Answers whether the copy had another text. */
@@ -207,7 +214,7 @@ export class LanguageServerClient {
       if (isCancelled) throw requestCancelled(method);
       const isCommand = wireMethod === 'workspace/executeCommand';
       const timeoutMs = isCommand ? COMMAND_TIMEOUT_MS : undefined;
-      const command = { changes: this.#changes };
+      const command = { changes: this.#changes, isReviewed: false };
       if (isCommand) this.#commands.add(command);
       const request = this.connection.request(wireMethod, params, timeoutMs);
       id = request.id;
@@ -251,6 +258,18 @@ export class LanguageServerClient {
   shutdown(): Promise<void> {
     for (const filePath of this.#documents.keys()) this.close(filePath);
     return this.connection.shutdown();
+  }
+
+  #textsOf(edit: unknown, makers: readonly RunningCommand[]): readonly LspEditedText[] {
+    return documentsOfEdit(edit).flatMap(({ uri, version }) => {
+      const path = pathOfServerUri(uri);
+      const held = path === null ? undefined : this.held(path);
+      if (!held) return [];
+      // Without a version it may be the text of when the command began, or that of any moment since.
+      const isCertain = makers.every(({ changes }) => held.changed <= changes);
+      const isNamed = version !== null && version >= 1 && version <= held.version;
+      return { uri, text: isNamed ? held.earlier.textOf(version, held) : isCertain ? held.text : null };
+    });
   }
 
   #changeTo(

@@ -49,7 +49,8 @@ export function createProviderConnectionHooks(context: ProviderTrafficContext): 
       return own.onRequest?.(method, params) ?? UNHANDLED;
     },
     ...(options.applyEdit && {
-      applyEdit: async (edit, label) => context.isCurrent() && options.applyEdit!(edit, label, context.textsOf(edit)),
+      applyEdit: async (edit, label) =>
+        context.isCurrent() && context.applying(edit, (texts) => options.applyEdit!(edit, label, texts)),
     }),
     onConnection(connection) {
       publication = diagnosticPublication(context, connection.fail);

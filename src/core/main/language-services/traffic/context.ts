@@ -20,8 +20,8 @@ export interface ProviderTrafficPorts {
   readonly heldText: (filePath: string) => string | undefined;
   /** Findings about a version of a document, as they stand in the present one. */
   readonly carried: (filePath: string, version: unknown, diagnostics: unknown) => unknown;
-  /** The texts that the server made an edit for. */
-  readonly textsOf: (edit: unknown) => readonly LspEditedText[];
+  /** Has an edit applied, with the texts that the server made it for. */
+  readonly applying: (edit: unknown, apply: (texts: readonly LspEditedText[]) => Promise<boolean>) => Promise<boolean>;
   /** What the server wants to hear of the disk. */
   readonly files: Pick<WatchedFiles, 'register' | 'unregister'>;
   /** Asks the server anew for what it finds in its documents. */

@@ -236,11 +236,11 @@ describe('permissions', () => {
     await expect(review()).rejects.toThrow('plugin_permission_review_declined');
     shell.answers.messageBox = ({ message }) => Number(message.includes('secrets'));
     const answered = await review();
-    answered.validate();
+    await answered.validate();
     answered.commit();
     expect(allowed()).toEqual([true, false]);
     writeFileSync(path.join(staged, 'main.js'), '// other');
-    expect(() => answered.validate()).toThrow('plugin_permission_candidate_changed');
+    await expect(answered.validate()).rejects.toThrow('plugin_permission_candidate_changed');
   });
 });
 

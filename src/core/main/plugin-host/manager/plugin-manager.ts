@@ -7,7 +7,8 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
 import { endObservationTurn } from '../../platform/paths/observations.ts';
 import { disposePluginPackageAttestation } from '../packages/admission/builtins/attestation-composition.ts';
-import { pluginPackageDigestFromDirectory } from '../packages/admission/cache/content/directory-inventory.ts';
+import { pluginPackageInventorySteps } from '../packages/admission/cache/content/directory-inventory.ts';
+import { runCacheReadAsync } from '../packages/admission/cache/reads/program.ts';
 import { PluginDeclarationDeploymentLifecycle } from '../packages/admission/declarations/deployment-lifecycle.ts';
 import type { PluginDrainRow } from '../packages/updates/drain-plan.ts';
 import { switchPlugin } from '../permissions/enabled-state.ts';
@@ -80,7 +81,8 @@ export class PluginManager extends PluginManagerConfiguration {
     window: () => ShellWindow | null,
   ): Promise<PluginInstallReview> {
     const { show } = this.options;
-    const digestOf = pluginPackageDigestFromDirectory;
+    const digestOf = async (directory: string): Promise<string> =>
+      (await runCacheReadAsync(pluginPackageInventorySteps(directory))).digest;
     const answer = await reviewPluginCandidatePermissions(manifest, staging, window(), { show, digestOf });
     return pluginInstallReview(manifest, answer, {
       journal: this.consent,
@@ -127,13 +129,16 @@ export class PluginManager extends PluginManagerConfiguration {
     await cache.withStartupReservation([id], () => cache.prepublishStartup([id])).catch(() => undefined);
   }
 
-  /** New bytes are in place. The installation stays, and what was granted to the displaced bytes becomes denials. */
-  forgetCachedPackage(id: string): void {
+  /**
+   * New bytes are in place. The installation stays, and what was granted to the displaced bytes becomes denials. Without
+   * their digest the package is read for it.
+   */
+  forgetCachedPackage(id: string, packageDigest?: string): void {
     this.#forgetPackage(id);
     try {
       const installationId = this.consent.knownInstallation(id);
       if (installationId !== null) {
-        this.consent.revoke(installationId, { validPackageDigest: this.configPackageDigest(id) });
+        this.consent.revoke(installationId, { validPackageDigest: packageDigest ?? this.configPackageDigest(id) });
       }
     } finally {
       this.authority.revoke(id);

@@ -19,13 +19,13 @@ export interface PluginInstallAnswer {
 export interface PluginInstallReviewPorts {
   readonly show: ShowMessageBox;
   /** The package digest of a folder. */
-  readonly digestOf: (directory: string) => string;
+  readonly digestOf: (directory: string) => Promise<string>;
 }
 
 /** What the installer holds between the questions and the end of the installation. */
 export interface PluginInstallReview {
-  /** Once the package is in place: throws unless it is the one that the person was asked about. */
-  validate(): void;
+  /** Once the package is in place: fails unless it is the one that the person was asked about. Answers its digest. */
+  validate(): Promise<string>;
   /** After the displaced package's consent was revoked. */
   commit(): void;
 }
@@ -41,7 +41,7 @@ export async function reviewPluginCandidatePermissions(
   window: ShellWindow | null,
   { show, digestOf }: PluginInstallReviewPorts,
 ): Promise<PluginInstallAnswer> {
-  const digest = digestOf(directory);
+  const digest = await digestOf(directory);
   if (pluginDeclaredCapabilities(manifest).length === 0) return { digest, decisions: [] };
   if (!window) throw new Error(UNAVAILABLE);
   const isGone = (): boolean => window.destroyed;
@@ -69,7 +69,7 @@ export async function reviewPluginCandidatePermissions(
     if (isGone()) throw new Error(UNAVAILABLE);
     decisions.push({ capability, decision: offered && answer === 0 ? 'grant' : 'deny' });
   }
-  if (digestOf(directory) !== digest) throw new Error(CANDIDATE_CHANGED);
+  if ((await digestOf(directory)) !== digest) throw new Error(CANDIDATE_CHANGED);
   return { digest, decisions };
 }
 
@@ -78,14 +78,15 @@ export function pluginInstallReview(
   { digest, decisions }: PluginInstallAnswer,
   ports: {
     readonly journal: PluginConsentJournal;
-    readonly installedDigest: () => string;
+    readonly installedDigest: () => Promise<string>;
     readonly onUnsaved: () => void;
   },
 ): PluginInstallReview {
   const { journal } = ports;
   return {
-    validate() {
-      if (ports.installedDigest() !== digest) throw new Error(CANDIDATE_CHANGED);
+    async validate() {
+      if ((await ports.installedDigest()) !== digest) throw new Error(CANDIDATE_CHANGED);
+      return digest;
     },
     commit() {
       const { id: pluginId, version: pluginVersion } = manifest;

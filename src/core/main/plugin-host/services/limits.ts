@@ -41,7 +41,7 @@ export interface HostServiceEffectLimits {
   readonly bytesPerApplication: number;
   readonly recordsPerInstallation: number;
   readonly bytesPerInstallation: number;
-  /** Of a record with its answer. Of a longer answer only its status is kept. */
+  /** Of a record with its answer. Of a longer answer only its status is kept, and that it was longer. */
   readonly bytesPerRecord: number;
   readonly retentionMs: number;
 }

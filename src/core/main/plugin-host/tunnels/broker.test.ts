@@ -194,3 +194,15 @@ test('a consumer that loses its permission while the tunnel starts gets none', a
   expect(launch.stop).toHaveBeenCalledOnce();
   expect(broker.counts(SUBJECT).application).toBe(0);
 });
+
+test('a plugin that never closes its tunnels can open them for weeks', async () => {
+  const { broker } = setUp();
+  const count = TUNNEL_CAPACITY.terminalApplication + 1;
+  for (let index = 0; index < count; index += 1) {
+    const subject = { ...SUBJECT, installationId: `inst-${index % 5}` };
+    const { tunnel } = await broker.start(subject, REQUEST);
+    await broker.stop(subject, tunnel);
+    expect(broker.snapshot(subject, tunnel).state).toBe('closed');
+  }
+  expect(broker.counts(SUBJECT).terminalApplication).toBe(TUNNEL_CAPACITY.terminalApplication);
+});

@@ -231,6 +231,7 @@ export class PluginTunnelBroker {
     turn: TunnelStartTurn,
   ): Promise<StartedTunnel> {
     this.collect();
+    this.#makeRoom(subject);
     const release = this.#reserve(subject);
     let record: TunnelRecord;
     let target: TunnelTarget;
@@ -267,6 +268,18 @@ export class PluginTunnelBroker {
     this.#assertOwnerOpen(subject);
     if (!isTunnelTarget(answer)) throw targetUnavailable();
     return answer;
+  }
+
+  /** Those that have ended and were never closed give way, oldest first, unless their end is unknown. */
+  #makeRoom(subject: TunnelSubject): void {
+    const closed = [...this.#records.values()].filter(({ snapshot }) => snapshot.state === 'closed');
+    const own = closed.filter((record) => sameTunnelAccount(record.subject, subject));
+    const { terminalInstallation, terminalApplication } = this.counts(subject);
+    const surplus = [
+      ...own.slice(0, Math.max(0, terminalInstallation + 1 - CAPACITY.terminalInstallation)),
+      ...closed.slice(0, Math.max(0, terminalApplication + 1 - CAPACITY.terminalApplication)),
+    ];
+    for (const { ref } of surplus) this.#records.delete(ref.handle);
   }
 
   #reserve(subject: TunnelSubject): () => void {

@@ -192,6 +192,19 @@ test('a window takes texts along from the project that it leaves, and only those
   expect(await newStore().readDraft('/p', begun)).toBeNull();
 });
 
+test('two windows that change places at the same moment both take their texts along', async () => {
+  const windows = ['/p', '/q'].map((folder) => ({ folder, text: randomUUID(), store: newStore() }));
+  for (const { folder, text, store } of windows) {
+    alive.add(folder);
+    await store.writeDraft(folder, text, bytes(text), folder);
+    await store.saveSession(session(folder, tab(`begun in ${folder}`, text)), folder);
+  }
+  const taken = windows.map(({ folder, text, store }, index) =>
+    store.readSession(windows[1 - index]!.folder, folder, { folder, drafts: [text] }),
+  );
+  expect((await Promise.all(taken)).map(titles)).toEqual([['begun in /p'], ['begun in /q']]);
+});
+
 test('a save tells whose unsaved text it could not keep', async () => {
   const many = Array.from({ length: 230 }, (_, index) => tab(`t${index}`));
   const result = await newStore().saveSession(session('/p', ...many, tab('lost', randomUUID())), 'one');

@@ -11,6 +11,7 @@ import {
   type SessionSnapshot,
   type TextsAlong,
 } from '#contracts/shared/workspace/session.ts';
+import { CrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
 import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
 import { PluginDocumentReservations } from './document-reservations.ts';
 import { DraftFiles, type StoredPieces } from './drafts.ts';
@@ -149,6 +150,9 @@ export class WorkspaceStore {
     const previous = this.#projects.has(owner) ? (this.#projects.get(owner) ?? null) : folder;
     this.#projects.set(owner, folder);
     const isTaken = this.#isTakenFrom(owner);
+    // Two windows that change places would each hold the project that the other takes its texts from.
+    const moving = new CrossProcessFileLease(path.join(this.root, 'texts-along'));
+    void this.#inTurn(() => moving.acquire().catch(reportOwners));
     const session = this.#queued(folder, async (file) => {
       const place = { folder, directory: this.directoryFor(folder), session: file };
       const take = (from: string | null, isMeant: (tab: StoredTab) => boolean): Promise<void> =>
@@ -172,7 +176,7 @@ export class WorkspaceStore {
       for (const picked of pickedFiles) rights.pick(picked);
       await new DraftFiles(this.directoryFor(folder)).sweep(new Set(stored.tabs.map((tab) => tab.draft?.id ?? '')));
       return { ...session, tabs: session.tabs.map(({ owner: _owner, ...tab }) => tab) };
-    });
+    }).finally(() => moving.release());
     if (stateKey(previous) !== stateKey(folder)) void this.#leave(previous, owner);
     return session;
   }

@@ -1,6 +1,11 @@
-import { EditorView } from '@codemirror/view';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
-import { offsetOf, type ChangeRecord, type CursorRecord, type EditorHandle } from '../../workbench/editor/contract.ts';
+import {
+  offsetOf,
+  revealRange,
+  type ChangeRecord,
+  type CursorRecord,
+  type EditorHandle,
+} from '../../workbench/editor/contract.ts';
 import type { EditorGroup, Tab } from '../../workbench/tabs/contract.ts';
 import { fileTab, untitledTab } from '../tabs/file-tabs.ts';
 import type { EditorInput } from '../tabs/tab-lifecycles.ts';
@@ -277,7 +282,7 @@ export class EditorTabService {
     const { view } = editor;
     const { doc } = view.state;
     const anchor = offsetOf(doc, { line: Math.min(Math.max(line, 0), doc.lines - 1), character: column });
-    view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
+    revealRange(view, anchor);
     const { activeTab } = this.#ports.groups;
     if (takesFocus && activeTab && this.#ports.sessions.getEditor(activeTab.id) === editor) editor.focus();
   }

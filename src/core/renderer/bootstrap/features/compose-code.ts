@@ -63,7 +63,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits, revie
   hub.start();
 
   const atCursor = (act: (loaded: CodeServices, tabId: string, offset: number) => unknown) => (): void =>
-    hub.withActiveCodeTab((tabId, offset) => hub.run((loaded) => act(loaded, tabId, offset)));
+    hub.withActiveCodeTab((tabId, offset) => hub.runAt(tabId, offset, (loaded, place) => act(loaded, tabId, place)));
   const { 'undo-refactoring': _ofEdits, ...refactorings } = refactoringCommandRoutes({
     runBackground,
     withActiveCodeTab: (run) => hub.withActiveCodeTab(run),

@@ -111,8 +111,9 @@ export function composeEdits(services: WorkbenchServices): Edits {
     field.focus({ preventScroll: true });
     runBackground('find in files', async () => {
       const loaded = await search.load().finally(() => {
-        if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+        // While one types in the field, nothing else gets the keyboard.
         field.remove();
+        if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
         early = undefined;
       });
       show(loaded, field.value || seed);

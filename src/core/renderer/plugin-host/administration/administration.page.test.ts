@@ -105,6 +105,22 @@ test('without any plugin the pane says whether there are none, or none may run',
   await expect.element(button('Install from zip')).toBeDisabled();
 });
 
+test('a press on a switch counts, also when other cards grow or its own is made anew before the release', async () => {
+  const { pane, api, host } = await openPane([entry('first'), entry('second')]);
+  const pressed = page.getByRole('switch', { name: 'Enable second' }).element() as HTMLInputElement;
+  const top = pressed.getBoundingClientRect().top;
+  pressed.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  host.getFailure.mockReturnValue('plugin_unresponsive_deadline: it stopped responding');
+  pane.refreshStates();
+  api.pluginsList.mockResolvedValue([entry('first'), entry('second', { version: '2.0.0' })]);
+  await pane.refresh();
+  expect([pressed.isConnected, pressed.getBoundingClientRect().top]).toEqual([true, top]);
+  pressed.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }));
+  pressed.click();
+  await expect.poll(() => api.pluginsSetEnabled.mock.calls).toEqual([['second', false]]);
+  await expect.poll(() => pane.el.textContent).toContain('2.0.0');
+});
+
 test('an update can be kept or taken back, and a card tells of one that was', async () => {
   const { pane, api } = await openPane([entry('table', { version: '2.0.0' })]);
   const shows = async (state: PluginUpdateStanding['state'], canReturn: boolean): Promise<string | undefined> => {

@@ -6,6 +6,7 @@ import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../ui/kit/kit-button.ts';
+import { PressGuard } from '../../ui/kit/press-guard.ts';
 import { containerName, type PluginNames, renderDiagnostic, renderProcessRow } from './capacity-rows.ts';
 import type { Notify } from './contract.ts';
 import { collapsible, searchField } from './parts.ts';
@@ -53,6 +54,7 @@ export class PluginCapacityView {
   );
   readonly #empty = element('p', { class: 'v-empty', hidden: true });
   readonly #diagnostics = element('section', { class: 'plugin-capacity-diagnostics', hidden: true });
+  readonly #press = new PressGuard(this.#rows, this.#lifetime.signal);
   #report: PluginContainerCapacityReport | undefined;
   #run = 0;
 
@@ -82,7 +84,7 @@ export class PluginCapacityView {
     try {
       const report = await this.#ports.list();
       if (!isLatest()) return;
-      this.#draw(report);
+      this.#press.redraw(() => this.#draw(report));
       this.#status.hidden = true;
     } catch (error) {
       if (isLatest()) this.#showStatus(`${t('plugins.capacityLoadError')} ${pluginErrorText(error)}`, 'v-error-text');

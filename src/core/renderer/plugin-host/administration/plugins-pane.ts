@@ -6,6 +6,7 @@ import { isPluginActivationCandidate } from '#core/shared/plugin-api/activation/
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../ui/kit/kit-button.ts';
+import { PressGuard } from '../../ui/kit/press-guard.ts';
 import { reconcileChildren } from '../../ui/kit/reconcile-children.ts';
 import { mayStopWithUnsaved } from '../stop-question.ts';
 import { type CatalogueCard, type CatalogueCardPorts, renderCatalogueCard } from './catalogue-card.ts';
@@ -50,6 +51,8 @@ export class PluginsPane {
   readonly #notice = element('p', { class: 'plugins-notice', role: 'status', hidden: true });
   readonly #list = element('div', { class: 'plugins-list' });
   readonly #cards = new Map<string, CardRecord>();
+  readonly #lifetime = new AbortController();
+  readonly #press: PressGuard;
   #entries: readonly PluginPackageEntry[] = [];
   #standings: readonly PluginUpdateStanding[] = [];
   /** The application was started without plugins. */
@@ -71,6 +74,7 @@ export class PluginsPane {
       this.#notice,
       this.#list,
     );
+    this.#press = new PressGuard(this.el, this.#lifetime.signal);
     this.#search.input.addEventListener('keydown', (event) => {
       if (event.key !== 'Escape' || this.#search.input.value === '') return;
       event.preventDefault();
@@ -96,9 +100,7 @@ export class PluginsPane {
 
   /** Shows which plugins run or have failed by now, without asking the host. */
   refreshStates(): void {
-    if (this.#disposed) return;
-    this.#reconcileCards();
-    this.#renderList(false);
+    if (!this.#disposed) this.#press.redraw(() => this.#render());
   }
 
   async install(kind: 'zip' | 'folder'): Promise<void> {
@@ -140,6 +142,7 @@ export class PluginsPane {
 
   dispose(): void {
     this.#disposed = true;
+    this.#lifetime.abort();
     for (const { view } of this.#cards.values()) view.dispose();
     this.#cards.clear();
   }
@@ -169,7 +172,7 @@ export class PluginsPane {
       for (const name of ['installZip', 'installFolder'] as const) this.#buttons[name].disabled = isOff;
       this.#entries = entries;
       this.#standings = standings;
-      this.#render();
+      this.#press.redraw(() => this.#render());
       this.#notice.hidden = true;
     } catch (error) {
       if (this.#disposed) return;

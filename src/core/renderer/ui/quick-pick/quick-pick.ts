@@ -2,6 +2,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import { failureText } from '#core/shared/text/failure-text.ts';
 import { element } from '../kit/element.ts';
+import { PressGuard } from '../kit/press-guard.ts';
 import { isInMenu } from '../menus/context-menu.ts';
 import type { QuickPickItem, QuickPickOptions, ScoredRow } from './contract.ts';
 import { createItemRow } from './item-row.ts';
@@ -38,6 +39,7 @@ class QuickPick<Item extends QuickPickItem> {
   readonly #list: HTMLElement;
   readonly #overlay: HTMLElement;
   readonly #viewport: QuickPickViewport<Item>;
+  readonly #press: PressGuard;
   #focusBefore = document.activeElement;
   #refreshing = new AbortController();
   #ranking: CooperativeTask | undefined;
@@ -77,6 +79,7 @@ class QuickPick<Item extends QuickPickItem> {
     this.#overlay.addEventListener('pointerdown', ({ target }) => {
       if (target === this.#overlay) this.close(null);
     });
+    this.#press = new PressGuard(this.#list, this.#listeners.signal);
     this.#viewport = new QuickPickViewport<Item>(this.#list, {
       create: createItemRow,
       highlight: (index) => this.#highlight(index),
@@ -127,8 +130,12 @@ class QuickPick<Item extends QuickPickItem> {
       rows = [{ item: errorItem(error), score: 0, matches: [] }];
     }
     if (signal.aborted || !rows) return;
-    this.#present(rows);
-    this.#list.setAttribute('aria-busy', 'false');
+    const ranked = rows;
+    this.#press.redraw(() => {
+      if (signal.aborted) return;
+      this.#present(ranked);
+      this.#list.setAttribute('aria-busy', 'false');
+    });
   }
 
   #present(rows: readonly ScoredRow<Item | ErrorItem>[]): void {

@@ -12,8 +12,10 @@ import {
   LEDGER_PROJECT,
   LEDGER_TIME,
 } from '#contracts/shared/ai-tasks/ledger/testing.ts';
+import type { AgentReviewGroup } from '#contracts/shared/ai-tasks/ledger/reviews.ts';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import type { ExecutionMeasurement } from '#contracts/shared/ai-tasks/metrics.ts';
+import { LEDGER_REVIEW_LIMITS } from '../limits.ts';
 import { ledgerText, testLedgers } from '../testing.ts';
 import { AgentSessionLedgerBridge } from './bridge.ts';
 import { acceptedCommitImage, lateCommitImages } from './commit-images.ts';
@@ -161,6 +163,43 @@ const STREAM: AgentWorkstream = {
   createdAt: LEDGER_TIME,
   updatedAt: LEDGER_TIME,
 };
+
+test('the oldest turns make room for new ones: of the same task, or of all when the ledger is full', async () => {
+  const turn = (index: number, changed: Partial<AgentReviewGroup> = {}) => {
+    const content = { ...ledgerContent('a'), blobId: `blob-${index.toString(16).padStart(32, '0')}` };
+    const observedAt = new Date(Date.parse(LEDGER_TIME) + index).toISOString();
+    return ledgerReview(content, { id: `turn-${index}`, turnId: `turn-${index}`, observedAt, ...changed });
+  };
+  const { turnsPerTask, chars } = LEDGER_REVIEW_LIMITS;
+  const turns = Array.from({ length: turnsPerTask }, (_, index) =>
+    turn(index, index === 5 ? { status: 'restored' } : {}),
+  );
+  const other = { taskId: 'other', attemptId: 'other-attempt' };
+  const { bridge } = await testBridge([ledgerRecord('task'), ledgerRecord('other')]);
+  const { reviews } = bridge;
+  const fresh = turns.map(({ id }) => ({ id, revision: null }));
+  expect(await reviews.compareAndSwapMany(IDENTITY, fresh, turns)).toBe(true);
+  const gone = (): string[] => {
+    const left = new Set(reviews.list(LEDGER_OWNER, LEDGER_PROJECT).map(({ id }) => id));
+    return turns.map(({ id }) => id).filter((id) => !left.has(id));
+  };
+  expect(await reviews.compareAndSwap(IDENTITY, null, turn(1000))).toBe(true);
+  expect(gone()).toEqual(['turn-5']);
+  expect(await reviews.compareAndSwap(IDENTITY, null, turn(1001))).toBe(true);
+  expect(gone()).toEqual(['turn-0', 'turn-5']);
+  const { content } = bridge.read(OWNER).records.find(({ task }) => task.id === 'task')!;
+  expect(content).toHaveLength(turnsPerTask);
+
+  const name = 'x'.repeat(4000);
+  // Some of the small ones fit beside it.
+  const count = Math.floor((chars - 35_000) / (name.length + 36));
+  const files = Array.from({ length: count }, (_, index) => ({ path: `${index}${name}`, hunks: [] }));
+  const large = turn(1, { ...other, id: 'large', files });
+  expect(await reviews.compareAndSwap({ ...IDENTITY, ...other }, null, large)).toBe(true);
+  expect(gone()).toContain('turn-1');
+  expect(gone()).not.toContain(`turn-${turnsPerTask - 1}`);
+  expect(reviews.list(LEDGER_OWNER, LEDGER_PROJECT)).toContainEqual(large);
+});
 
 test('a workstream holds only tasks of its owner', async () => {
   const foreign = ledgerRecord('foreign');

@@ -14,6 +14,7 @@ import type { AgentLedgerStore } from '../store.ts';
 import { admitsAdoption } from './adoption.ts';
 import { acceptedImages, attributionRows } from './commit-images.ts';
 import { contentFor } from './content-rows.ts';
+import { withRoomForReviews } from './review-room.ts';
 import type {
   AttemptIdentity,
   CommitAttributionRow,
@@ -201,7 +202,7 @@ export class AgentSessionLedgerBridge {
     });
   }
 
-  /** Replaces and adds groups of one task, all of them or none. */
+  /** Replaces and adds groups of one task, all of them or none. The oldest make room for new ones. */
   reviewMutation(
     identity: AttemptIdentity,
     expected: readonly ExpectedGroup[],
@@ -229,7 +230,9 @@ export class AgentSessionLedgerBridge {
       if (!areSameGroups || !areCurrent || !areOwn) return undefined;
       const added = next.filter(({ id }) => !stored.has(id));
       const reviews = [...entry.reviews.map((group) => changed.get(group.id) ?? group), ...added];
-      return withRecord(document, { ...entry, reviews, content: contentFor(entry, entry.session, reviews) });
+      const changedEntry = { ...entry, reviews, content: contentFor(entry, entry.session, reviews) };
+      const changedDocument = withRecord(document, changedEntry);
+      return added.length === 0 ? changedDocument : withRoomForReviews(changedDocument, new Set(changed.keys()));
     });
   }
 

@@ -332,7 +332,8 @@ test('a session that fails while nothing can be stored has failed once there is 
   expect(stored()).toMatchObject({ state: 'running' });
   full.mockRestore();
   await vi.waitFor(() => expect(stored()).toMatchObject({ state: 'failed', failureCode: expect.any(String) }), 5000);
-  await expect(host.stop(identity)).rejects.toThrow('agent_session_stale');
+  // Until the write has returned, the end that is being stored is the session's.
+  await vi.waitFor(() => expect(host.stop(identity)).rejects.toThrow('agent_session_stale'));
   await host.start(admitted(), SIGNAL);
   await send('Next');
 });

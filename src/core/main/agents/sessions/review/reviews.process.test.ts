@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { renameSync, rmdirSync, symlinkSync } from 'node:fs';
-import { ledgerContent, ledgerReview } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { TestReviews } from './testing.ts';
 
 const lines = (...texts: readonly string[]): string => texts.join('\r\n');
@@ -88,19 +87,6 @@ test('hunks and whole turns are taken back to the last byte, and the Timeline ke
   expect(reviews.journals()).toEqual([]);
   const [undone] = await reviews.history.list(reviews.file('new/name.ts'));
   expect(await reviews.history.read(reviews.file('new/name.ts'), undone!.id)).toBe('old\n');
-});
-
-test('a task with too many reviewed turns still has room for what its session says', async () => {
-  const reviews = new TestReviews({ 'a.txt': 'one\n' });
-  await reviews.begin('task');
-  const earlier = Array.from({ length: 896 }, (_, index) => {
-    const content = { ...ledgerContent('a'), blobId: `blob-${index.toString(16).padStart(32, '0')}` };
-    return ledgerReview(content, { id: `review-${index}`, turnId: `earlier-${index}` });
-  });
-  const fresh = earlier.map(({ id }) => ({ id, revision: null }));
-  expect(await reviews.bridge.reviews.compareAndSwapMany(reviews.binding(), fresh, earlier)).toBe(true);
-  const last = await reviews.turn(() => reviews.write('a.txt', 'two\n'));
-  expect(last).toMatchObject({ status: 'unavailable', reasonCode: 'agent_review_ledger_full' });
 });
 
 test('a turn that changes a file which no review can name says so, beside what it can', async () => {

@@ -19,6 +19,8 @@ import { SMALL_CONTENT_BYTES } from '../../content/limits.ts';
 import { taskContentNamespace } from '../../content/namespace.ts';
 import { runTaskContentProgram } from '../../content/programs/run.ts';
 import type { AgentTaskContentStore } from '../../content/store.ts';
+import { reviewChars } from '../../ledger/bridge/review-room.ts';
+import { LEDGER_REVIEW_LIMITS } from '../../ledger/limits.ts';
 import { agentSessionFailureCode } from '../host/failure-code.ts';
 import { describeSnapshot, type SnapshotBaseline, type SnapshotImages } from './baseline.ts';
 import {
@@ -62,24 +64,11 @@ interface PendingTurn {
 type Attribution = NonNullable<AgentReviewGroup['attribution']>;
 
 const NOT_ATTRIBUTED = 'native_direct_change_attribution_unavailable';
-/** What a file or a hunk takes in the ledger beside its name. */
-const MEMBER_CHARS = 32;
 /** The turn has changed a file whose name not every system can have. */
 const UNNAMED = 'workspace_path_invalid';
 const CLEANUP_UNCERTAIN = 'workspace_cleanup_uncertain';
 /** So many changes make a document that is written in no time. */
 const SMALL_CHANGE_SET = 200;
-
-function reviewChars(groups: readonly Pick<AgentReviewGroup, 'files'>[]): number {
-  let chars = 0;
-  for (const { files } of groups) {
-    for (const { path, hunks } of files) {
-      chars += path.length + MEMBER_CHARS;
-      for (const { id } of hunks) chars += id.length + MEMBER_CHARS;
-    }
-  }
-  return chars;
-}
 
 async function discardSnapshot(generationsRoot: string, { receipt }: SnapshotImages): Promise<void> {
   if (!(await discardGeneration(generationsRoot, receipt).catch(() => false))) throw reviewError(CLEANUP_UNCERTAIN);
@@ -333,11 +322,7 @@ export class SessionTurnChanges {
     const observed = attribution && (await this.#sameObservation(identity, changeSet, attribution, current));
     if (observed) return observed;
     const files = await this.#reviewedFiles(changeSet, snapshot, current);
-    const listed = this.#ports.ledger.list(identity.ownerId, identity.projectKey);
-    const earlier = listed.filter(({ taskId, changes }) => taskId === identity.taskId && changes !== null);
-    const isFull =
-      earlier.length >= REVIEW_LIMITS.turnsPerTask || reviewChars([...listed, { files }]) > REVIEW_LIMITS.ledgerChars;
-    if (isFull) throw reviewError('agent_review_ledger_full');
+    if (reviewChars({ files }) > LEDGER_REVIEW_LIMITS.chars) throw reviewError('workspace_change_limit');
     const baseline = describeSnapshot(snapshot);
     const document = { format: TURN_CHANGES_FORMAT, identity: turnIdentityOf(identity), baseline, changeSet } as const;
     const isSmall = entries.length <= SMALL_CHANGE_SET;

@@ -251,6 +251,35 @@ test('what is taken out of a copy after it was looked at is not delivered, and s
   expect(streams.tree()).toEqual({ 'a.txt': 'one\n', 'b.txt': 'new\n' });
 });
 
+test.each(['delivers it again', 'discards it'])('of a delivery that was cut off, when the person %s', async (what) => {
+  const streams = new Streams({ 'a.txt': 'one\n', 'b.txt': 'one\n', 'c.txt': 'one\n' });
+  await streams.begin('first');
+  let save = (): void => writeFileSync(streams.file('b.txt'), 'mine\n');
+  const onDispatchedEffect = (): void => {
+    save();
+    save = () => undefined;
+  };
+  streams.restart({ onDispatchedEffect });
+  await streams.create('stream', 'first');
+  const copy = await streams.enter('stream', 'first');
+  for (const name of ['a.txt', 'b.txt', 'c.txt', 'd.txt']) writeFileSync(path.join(copy, name), 'new\n');
+  const deliver = async (key: string) => {
+    const { leaseRevision, digest } = (await streams.call<Reviewed>('workstreamReview', streams.at('stream'))).review;
+    const delivery = { review: { leaseRevision, digest, key }, target: { kind: 'working-copy' } };
+    return await streams.call('workstreamDeliver', { ...streams.at('stream'), ...delivery });
+  };
+  await expect(deliver('first')).rejects.toThrow('workspace_apply_recovery_required');
+  expect(streams.tree()).toEqual({ 'a.txt': 'new\n', 'b.txt': 'mine\n', 'c.txt': 'one\n' });
+  if (what === 'discards it') {
+    const { token } = await streams.call<{ token: string }>('workstreamReviewDiscard', streams.at('stream'));
+    await streams.call('workstreamDiscard', { ...streams.at('stream'), token });
+    expect(streams.tree()).toEqual({ 'a.txt': 'one\n', 'b.txt': 'mine\n', 'c.txt': 'one\n' });
+  } else {
+    expect(await deliver('again')).toMatchObject({ state: 'delivered' });
+    expect(streams.tree()).toEqual({ 'a.txt': 'new\n', 'b.txt': 'mine\n', 'c.txt': 'new\n', 'd.txt': 'new\n' });
+  }
+});
+
 test('a workstream whose copy reached the project by another way, or is gone, does not stay active', async () => {
   const streams = new Streams({ 'a.txt': 'one\n' });
   await streams.begin('first', 'second');

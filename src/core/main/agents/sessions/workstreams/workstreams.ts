@@ -223,6 +223,7 @@ export class SessionWorkstreams {
       const stream = this.#exact(identity, revision);
       this.#assertRoom(stream, taskId);
       const binding = await this.#quietLeaseOf(identity, stream);
+      await this.#takenBack(binding);
       await this.#observeNative(stream, binding);
       valueOf(await leases.bindWorkstreamAttempt(binding.owner, binding.leaseId, stream.id, leaseIdentity));
       current(identity);
@@ -242,19 +243,24 @@ export class SessionWorkstreams {
     return directory;
   }
 
-  /** What the copy holds now. Nobody writes into it any more when that is told. */
+  /**
+   * What the copy holds now. Nobody writes into it any more when that is told. Of a delivery that was cut off it is what
+   * that has to deliver.
+   */
   observe(identity: WorkstreamIdentity, revision: number): Promise<LeaseView> {
     return this.#serial(identity, async () => {
       const { leases, current } = this.#ports;
       const stream = this.#exact(identity, revision);
       const binding = await this.#quietLeaseOf(identity, stream);
-      const view = valueOf(await leases.scan(binding.owner, binding.leaseId));
+      const found = valueOf(await leases.status(binding.owner, binding.leaseId));
+      const view = found.recovery ? found : valueOf(await leases.scan(binding.owner, binding.leaseId));
       current(identity);
       await this.#observeNative(stream, binding);
       return view;
     });
   }
 
+  /** Also goes on with a delivery that was cut off. What somebody else has changed since stays as it is. */
   deliver(
     identity: WorkstreamIdentity,
     revision: number,
@@ -279,8 +285,12 @@ export class SessionWorkstreams {
         throw new WorkstreamError('workstream_review_stale');
       }
       let deliveryCommit: AgentWorkstream['deliveryCommit'];
-      if (target.kind === 'branch') deliveryCommit = await this.#commit(stream, binding, lease, target);
-      else {
+      if (target.kind === 'branch') {
+        deliveryCommit = await this.#commit(stream, binding, await this.#takenBack(binding), target);
+      } else if (lease.recovery) {
+        const isDone = lease.recovery.includes('finish-cleanup');
+        valueOf(await leases.resolveRecovery(owner, leaseId, isDone ? 'finish-cleanup' : 'continue-apply'));
+      } else {
         const request = { revision: lease.revision, reviewedDigest: reviewed.digest, idempotencyKey: reviewed.key };
         const { confirmVisibleReview = null } = target;
         valueOf(await leases.apply(owner, leaseId, request, { confirmVisibleReview, workstreamId: stream.id }));
@@ -324,6 +334,8 @@ export class SessionWorkstreams {
       const lease = valueOf(await leases.status(owner, leaseId));
       current(identity);
       if (lease.revision !== review.leaseRevision) throw new WorkstreamError('workstream_review_stale');
+      await this.#takenBack(binding);
+      current(identity);
       valueOf(await leases.discardWorkstream(owner, leaseId, stream.id));
       current(identity);
       const discarded = await this.#replace(stream, { state: 'discarded' });
@@ -410,6 +422,14 @@ export class SessionWorkstreams {
     await this.#ports.joinSessions(stream);
     this.#ports.current(identity);
     return await this.#leaseOf(stream);
+  }
+
+  /** Nothing of a delivery that was cut off stays in the project. */
+  async #takenBack({ owner, leaseId }: LeaseBinding): Promise<LeaseView> {
+    const { leases } = this.#ports;
+    const lease = valueOf(await leases.status(owner, leaseId));
+    if (!lease.recovery?.includes('rollback-apply')) return lease;
+    return valueOf(await leases.resolveRecovery(owner, leaseId, 'rollback-apply'));
   }
 
   /** The ledger may not know of the end of a copy: it is told now. */

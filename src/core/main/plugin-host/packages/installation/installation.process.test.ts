@@ -1,4 +1,4 @@
-import {
+import fs, {
   appendFileSync,
   cpSync,
   existsSync,
@@ -9,7 +9,9 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
 import { canMount, SmallDisk } from '#test/driver/small-disk.ts';
@@ -90,6 +92,34 @@ it.each(['zip', 'folder'] as const)('installs and updates from a %s, and asks fo
   expect(host.events().filter(({ code }) => /^(?:plugin_install|package)_/.test(code))).toEqual([]);
 });
 
+it('looks at the many files of a package in many turns, so that the host goes on meanwhile', async () => {
+  const host = await start();
+  const names = Array.from({ length: 600 }, (_, index) => `data/${index}.txt`);
+  const { lstatSync } = fs;
+  let [looks, most, isDone] = [0, 0, false];
+  fs.lstatSync = ((...asked: Parameters<typeof lstatSync>) => ((looks += 1), lstatSync(...asked))) as typeof lstatSync;
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    isDone = true;
+    fs.lstatSync = lstatSync;
+    syncBuiltinESMExports();
+  });
+  async function countTurns(): Promise<void> {
+    for (; !isDone; looks = 0) {
+      await nextTurn();
+      most = Math.max(most, looks);
+    }
+  }
+  void countTurns();
+  for (const version of ['1.0.0', '2.0.0']) {
+    const folder = versionOf('notes', version, { build: { packageData: ['data/note.txt', ...names] } });
+    for (const name of names) put(path.join(folder, name), version);
+    expect(await host.folder(folder)).toMatchObject({ manifest: { version } });
+  }
+  expect(most).toBeGreaterThan(0);
+  expect(most).toBeLessThan(3 * names.length);
+});
+
 it('refuses a bad package with one sentence, and changes nothing', async () => {
   const host = await start();
   const good = filesOf(versionOf('notes', '1.0.0'));
@@ -150,7 +180,7 @@ it('keeps the old version able to run when an update is declined, breaks a consu
   await expectOld();
 
   const commit = (): never => expect.unreachable('not recorded');
-  vi.spyOn(manager, 'reviewPermissions').mockResolvedValueOnce({ validate() {}, commit });
+  vi.spyOn(manager, 'reviewPermissions').mockResolvedValueOnce({ validate: async () => 'new', commit });
   await expect(host.folder(versionOf('notes', '2.0.0'))).rejects.toThrow('not recorded');
   expect(host.phases.at(-1)).toContain('(not committed)');
   await expectOld();
@@ -263,6 +293,25 @@ it('lets a person keep an update or go back, and the application be updated mean
   await host.folder(versionOf('notes', '3.0.0'));
   expect(await host.api.pluginUpdateDecide((await standing())!.opId, 'keep')).toBe(true);
   expect([await standing(), await host.listed(), host.folders()]).toEqual([undefined, ['notes 3.0.0'], ['notes']]);
+});
+
+it('asks again for the permissions of the version that a person goes back to', async () => {
+  const host = await start();
+  await host.folder(versionOf('notes', '1.0.0', ASKS));
+  await host.api.pluginsSetEnabled('notes', true);
+  await host.api.pluginsRuntimeList();
+  await host.folder(versionOf('notes', '2.0.0', ASKS));
+  const { opId } = (await host.api.pluginUpdateStandings())[0]!;
+  const mayUseSecrets = async () => (await host.pluginHost()).manager.allows('notes', 'secrets');
+
+  host.answer(1);
+  expect(await host.api.pluginUpdateDecide(opId, 'rollback')).toBe(false);
+  expect([await host.listed(), await mayUseSecrets()]).toEqual([['notes 2.0.0'], true]);
+
+  host.answer(0);
+  expect(await host.api.pluginUpdateDecide(opId, 'rollback')).toBe(true);
+  await expect.poll(() => host.api.pluginUpdateStandings()).toEqual([]);
+  expect([await host.listed(), await mayUseSecrets()]).toEqual([['notes 1.0.0'], true]);
 });
 
 it('installs nothing with plugins disabled', async () => {

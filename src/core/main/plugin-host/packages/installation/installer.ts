@@ -44,7 +44,10 @@ export interface PluginInstallerPorts extends PluginCandidatePorts {
   holdRemoteStagingMutation?(pluginId: string): () => void;
   updateCandidate(manifest: PluginManifest): PluginUpdateCandidate;
   reviewPermissions?(manifest: PluginManifest, staging: string, window: AskingWindow): Promise<PluginInstallReview>;
-  forgetCachedPackage(pluginId: string): void;
+  /** `packageDigest` is that of the package in place, when it is known. */
+  forgetCachedPackage(pluginId: string, packageDigest?: string): void;
+  /** Gets the new package ready before anybody hears of it: who then asks for it would hold the host. */
+  preparePackage?(pluginId: string): Promise<void>;
   readonly migrations?: PluginInstallMigrations;
   entry(pluginId: string): Promise<PluginPackageEntry>;
   /** Of a step that tidies up, whose failure must not hide the outcome. */
@@ -111,7 +114,7 @@ export class PluginPackageInstaller {
         await copyPluginFolderBounded(folder, staging);
         await checkCopy?.(staging);
         await learnPackageHashes(staging);
-        const candidate = readStagedCandidate(staging, this.#ports);
+        const candidate = await readStagedCandidate(staging, this.#ports);
         const { manifest } = candidate;
         if (manifest.id !== announced.id) throw new Error(PLUGIN_ARCHIVE_TEXTS.changed());
         const refusal = retired === null ? null : installs.admitUpdate(opId, this.#ports.updateCandidate(manifest));
@@ -152,7 +155,7 @@ export class PluginPackageInstaller {
   }
 
   async #reserve({ manifest, digest, artifacts, bytes }: PluginPackageCandidate, stagedOnDisk: boolean) {
-    const retiringBytes = installedPackageBytes(path.join(this.#ports.dir, manifest.id));
+    const retiringBytes = await installedPackageBytes(path.join(this.#ports.dir, manifest.id));
     const candidate = { candidateDigest: digest, artifacts, candidateBytes: bytes, retiringBytes, stagedOnDisk };
     const preflight = await this.#ports.preflightCache?.(candidate, manifest.id);
     return {
@@ -215,9 +218,9 @@ export class PluginPackageInstaller {
       const review = await ports.reviewPermissions?.(manifest, staging, window);
       if (retired === null) moveFolder(staging, destination);
       else await this.swapInstalled(opId, staging, destination, manifest);
-      review?.validate();
-      ports.forgetCachedPackage(manifest.id);
+      ports.forgetCachedPackage(manifest.id, await review?.validate());
       review?.commit();
+      await ports.preparePackage?.(manifest.id);
     } catch (error) {
       const hasMoved = !isPresent(staging) && isPresent(retired ?? destination);
       if (hasMoved) await this.#tidy(() => moveFolder(destination, staging));

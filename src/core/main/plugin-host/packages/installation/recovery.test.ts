@@ -41,7 +41,7 @@ function run(userDataDir: string, validate = (): void => {}) {
     validateManifest,
     isBuiltin: () => false,
     updateCandidate: pluginUpdateCandidate,
-    reviewPermissions: () => Promise.resolve({ validate, commit() {} }),
+    reviewPermissions: () => Promise.resolve({ validate: async () => (validate(), ''), commit() {} }),
     forgetCachedPackage() {},
     entry: () => null as never,
     report,
@@ -197,7 +197,7 @@ it('an update in a copied profile leaves the original’s old package alone', as
   ]);
   expect(retained.filter(existsSync)).toEqual(retained);
   await first.installer.installFolder(window, versionOf('notes', '3.0.0'));
-  expect(retained.filter(existsSync)).toEqual([]);
+  await expect.poll(() => retained.filter(existsSync)).toEqual([]);
 });
 
 const RECORD = {

@@ -159,14 +159,14 @@ test('holds a full journal to its limits', () => {
 });
 
 test.each([
-  { writes: 600, answer: 'done', kept: 'done' },
-  { writes: 3, answer: 'x'.repeat(2 * 1024 * 1024), kept: null },
+  { writes: 600, answer: 'done', kept: { data: 'done' } },
+  { writes: 3, answer: 'x'.repeat(2 * 1024 * 1024), kept: { data: null, isCut: true } },
 ])('$writes writes leave room for the next, and none is made twice', ({ writes, answer, kept }) => {
   const journal = new PluginHostServiceEffectJournal({ instances: inMemory });
   for (let write = 0; write < writes; write += 1) {
     const subject = effect({ installationId: `plugin-${write % 5}`, idempotencyKey: mintPluginRefHandle() });
     journal.settle(journal.markDispatched(begun(journal, subject)), { ok: true, status: 201, data: answer });
-    const result = { ok: true, status: 201, data: kept };
+    const result = { ok: true, status: 201, ...kept };
     expect(journal.begin(subject)).toMatchObject({ outcome: 'replay', record: { result } });
   }
 });

@@ -133,7 +133,8 @@ export class PluginHostServiceEffectJournal {
       const settled = { ...without(current), state: 'settled', result: stored } as const;
       if (storedEffectBytes([settled]) <= this.#limits.bytesPerRecord) return settled;
       const { ok, status } = membersOf(stored);
-      return { ...settled, result: { ok: ok !== false, status: typeof status === 'number' ? status : 0, data: null } };
+      const short = { ok: ok !== false, status: typeof status === 'number' ? status : 0, data: null, isCut: true };
+      return { ...settled, result: short };
     });
   }
 

@@ -1,7 +1,6 @@
-import { EditorView } from '@codemirror/view';
 import type { SearchHit } from '#contracts/shared/channels/search.ts';
 import { editTargetsOf } from '../../../application/tabs/edit-targets.ts';
-import { lineNow, offsetOf, readFilePreview } from '../../../workbench/editor/contract.ts';
+import { lineNow, offsetOf, readFilePreview, revealRange } from '../../../workbench/editor/contract.ts';
 import {
   FindInFilesPanel,
   type FindInFilesPorts,
@@ -66,7 +65,7 @@ function searchPorts(
     const place = { line: lineNow(view.state.doc, { line, text }), character: column };
     const anchor = offsetOf(view.state.doc, place);
     const head = Math.min(anchor + matchLength, view.state.doc.length);
-    view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
+    revealRange(view, anchor, head);
   };
   const createSearchWorker = (): Worker => new Worker('workers/unsaved-search.js', { type: 'module' });
   /** Texts of an earlier session may wait in tabs that nobody looked at yet. */

@@ -7,6 +7,7 @@ import {
   type AgentTaskRecordMutation,
 } from '#contracts/plugin-api/agents/tasks/authority.ts';
 import type { AgentTaskRef } from '#contracts/plugin-api/agents/refs.ts';
+import { AGENT_TASK_LIMITS } from '#contracts/plugin-api/agents/tasks/requests.ts';
 import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import { AgentTaskAttemptAdmissions } from './attempts.ts';
@@ -24,7 +25,7 @@ import { AgentTaskFilings } from './filings.ts';
 import type { AgentTaskOperation } from './ingress-rows.ts';
 import { AgentTaskLists } from './lists.ts';
 import { AgentTaskProfileRefs } from './profile-refs.ts';
-import { AgentTaskRecordRegistry, closeAgentTaskRef } from './records.ts';
+import { AgentTaskRecordRegistry, closeAgentTaskRef, endedTasks } from './records.ts';
 import { AgentTaskStartGrants } from './start-grants.ts';
 
 /** Who works with which agent tasks of a window, and hears of their changes. `AgentTaskIngress` is what others use. */
@@ -169,6 +170,19 @@ export abstract class AgentTaskDirectory {
   dropTask(record: AgentTaskRecord, why: string): void {
     this.tasks.remove(record);
     this.#forget(record, why === 'task_deleted' ? 'task_ingress_declined' : 'task_ingress_unclaimed');
+  }
+
+  /** What goes for the next task; null when there is room without that. Refuses when every task is still needed. */
+  protected nextToGo(): AgentTaskRecord | null {
+    if (this.tasks.size < AGENT_TASK_LIMITS.maxTasks) return null;
+    const busy = new Set(this.attempts.values().map(({ taskId }) => taskId));
+    const oldest = endedTasks(this.tasks.values()).find(({ id }) => !busy.has(id) && !this.filings.hasTask(id));
+    return oldest ?? refuseTaskIngress('task_capacity_exceeded');
+  }
+
+  protected makeRoom(): void {
+    const oldest = this.nextToGo();
+    if (oldest) this.dropTask(oldest, 'task_deleted');
   }
 
   /** The plugin's generation ends. Its stored tasks stay for the next one. */

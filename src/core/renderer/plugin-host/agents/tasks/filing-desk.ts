@@ -87,6 +87,7 @@ export class AgentTaskFilingDesk extends AgentTaskDirectory {
     try {
       if (this.filings.size >= AGENT_TASK_LIMITS.ingressPerWindow) throw new Error('no room');
       const title = nativeEntityLabel(kind);
+      this.makeRoom();
       record = this.tasks.create(consumer, kind, title, null, 'neutral-ingress', this.clock.now());
     } catch (error) {
       return refuseTaskIngress('task_ingress_capacity_exceeded', error);

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { AGENT_TASK_LIMITS } from '#contracts/plugin-api/agents/tasks/requests.ts';
 import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.ts';
 import { AgentTaskIngress } from './ingress.ts';
-import { ALL_ALLOWED, testConsumer, type TestConsumer } from './testing.ts';
+import { ALL_ALLOWED, attemptRequest, testConsumer, type TestConsumer } from './testing.ts';
 
 let clock: TestClock;
 let ingress: AgentTaskIngress;
@@ -171,4 +171,39 @@ test('a clock that was set back does not close a task to every change', () => {
   expect(() => ingress.command('crew', task, { type: 'start', expectedRevision: 2 })).toThrow(
     code('task_state_terminal'),
   );
+});
+
+test('at the limit the task that ended first makes room, and none that goes on', async () => {
+  const change = (task: unknown, type: 'start' | 'cancel' | 'archive') =>
+    ingress.command('crew', task, { type, expectedRevision: revisionOf(task) });
+  const tasks = Array.from({ length: AGENT_TASK_LIMITS.maxTasks }, (_, index) => create(`key-${index}`));
+  const file = async () => {
+    const outcome = ingress.file('editor-selection', {});
+    await clock.advance(30_000);
+    return await outcome;
+  };
+  const refusal = code('task_capacity_exceeded');
+  expect(() => create('more')).toThrow(refusal);
+  expect(() => ingress.createPreflight('crew', { kind: 'review' }, { idempotencyKey: 'more' }, decision)).toThrow(
+    refusal,
+  );
+  expect(await file()).toMatchObject({ code: 'task_ingress_capacity_exceeded' });
+  // What was made already is answered all the same.
+  expect(create('key-0')).toBe(tasks[0]);
+
+  change(tasks[7], 'cancel');
+  await clock.advance(1000);
+  change(tasks[3], 'archive');
+  // An attempt may still be at work on a task that its plugin has put away.
+  const { admission } = ingress.admitAttempt('crew', attemptRequest('key-5', 'one'));
+  change(tasks[5], 'archive');
+  create('more');
+  expect(() => ingress.resolve('crew', tasks[7], 'get')).toThrow();
+  expect(await file()).toMatchObject({ code: 'task_ingress_unclaimed' });
+  expect(() => ingress.resolve('crew', tasks[3], 'get')).toThrow();
+  create('another');
+  expect(() => create('one too many')).toThrow(refusal);
+  ingress.releaseAttempt('crew', admission.handle);
+  create('the last');
+  expect(ingress.tasks.size).toBe(AGENT_TASK_LIMITS.maxTasks);
 });

@@ -69,7 +69,8 @@ export class AgentTaskIngress extends AgentTaskFilingDesk {
   ): 'replay' | 'new' {
     const consumer = this.consumerFor(pluginId, 'create');
     if (this.#replayed(consumer, intent, options, decision)) return 'replay';
-    return this.tasks.size < AGENT_TASK_LIMITS.maxTasks ? 'new' : refuseTaskIngress('task_capacity_exceeded');
+    this.nextToGo();
+    return 'new';
   }
 
   create(
@@ -80,6 +81,7 @@ export class AgentTaskIngress extends AgentTaskFilingDesk {
   ): AgentTaskRef {
     const consumer = this.consumerFor(pluginId, 'create');
     const replayed = this.#replayed(consumer, intent, options, decision);
+    if (!replayed) this.makeRoom();
     const record =
       replayed ??
       this.tasks.create(

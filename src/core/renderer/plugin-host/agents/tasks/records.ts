@@ -1,5 +1,4 @@
 import type { AgentTaskRef } from '#contracts/plugin-api/agents/refs.ts';
-import { AGENT_TASK_LIMITS } from '#contracts/plugin-api/agents/tasks/requests.ts';
 import type { DurableAgentTaskEntry } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import {
   changeAgentTaskRecordAcl,
@@ -13,6 +12,7 @@ import {
 import type { AgentTaskAcl } from '#contracts/plugin-api/agents/tasks/access-list.ts';
 import type { AgentTaskJournalActor } from '#contracts/plugin-api/agents/tasks/journal.ts';
 import { nativeEntityLabel } from '#contracts/plugin-api/agents/native-entity-names.ts';
+import { isAgentTaskTerminal } from '#contracts/plugin-api/agents/tasks/records.ts';
 import {
   refuseTaskIngress,
   type AgentTaskConsumer,
@@ -78,6 +78,7 @@ export class AgentTaskRecordRegistry {
     return this.#records.get(id);
   }
 
+  /** Whoever calls it has made room. */
   create(
     consumer: AgentTaskConsumer,
     kind: string,
@@ -87,7 +88,6 @@ export class AgentTaskRecordRegistry {
     at: number,
     createdDigest: string | null = null,
   ): AgentTaskRecord {
-    if (this.#records.size >= AGENT_TASK_LIMITS.maxTasks) refuseTaskIngress('task_capacity_exceeded');
     const suffix = crypto.getRandomValues(new Uint8Array(4)).toHex();
     const id = `task-${++this.#sequence}-${suffix}`;
     const authority = stateOf(createAgentTaskRecordState(consumer.pluginId, id, consumer.installationId, at, origin));
@@ -235,6 +235,13 @@ export class AgentTaskRecordRegistry {
 export function isFurtherAlong(candidate: AgentTaskAuthority, than: AgentTaskAuthority): boolean {
   const ahead = candidate.record.revision - than.record.revision;
   return ahead > 0 || (ahead === 0 && candidate.journal.length > than.journal.length);
+}
+
+/** Those that make room for others, the one first that ended first. */
+export function endedTasks<Task extends Pick<AgentTaskRecord, 'authority'>>(tasks: readonly Task[]): Task[] {
+  return tasks
+    .filter(({ authority }) => isAgentTaskTerminal(authority.record.state))
+    .toSorted((first, second) => first.authority.record.updatedAt - second.authority.record.updatedAt);
 }
 
 const copiesOf = (keys: DurableAgentTaskEntry['keys']): AgentTaskRecord['contextKeys'] =>

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { AGENT_TASK_LIMITS } from '#contracts/plugin-api/agents/tasks/requests.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
 import { HostAgentTaskStore } from './host-store.ts';
@@ -76,6 +77,23 @@ test('windows agree on their tasks, whoever creates, moves or deletes them, and 
       expect(ledger.writes).toBe(writes);
     },
   });
+});
+
+test('two windows that take the last place at once both keep their task, and an ended one goes', async () => {
+  const ledger = testLedger();
+  const [first, second] = [await openWindow(ledger), await openWindow(ledger)];
+  for (let index = 1; index < AGENT_TASK_LIMITS.maxTasks; index += 1) first.create(`key-${index}`);
+  const ended = first.ingress.getCreated('crew', 'key-9');
+  first.ingress.command('crew', ended, { type: 'archive', expectedRevision: 0 });
+  await settled();
+  first.create('of the first');
+  second.create('of the second');
+  await settled();
+  for (const { ingress } of [first, second, await openWindow(ledger)]) {
+    expect(ingress.tasks.size).toBe(AGENT_TASK_LIMITS.maxTasks);
+    for (const key of ['of the first', 'of the second']) expect(ingress.getCreated('crew', key)).toBeDefined();
+    expect(() => ingress.getCreated('crew', 'key-9')).toThrow(code('task_not_found'));
+  }
 });
 
 test('a document that cannot be written refuses the next change, until it can be written again', async () => {

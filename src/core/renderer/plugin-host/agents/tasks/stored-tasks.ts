@@ -5,7 +5,7 @@ import {
 } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { AgentTaskRefusedError } from './contract.ts';
-import { isFurtherAlong } from './records.ts';
+import { endedTasks, isFurtherAlong } from './records.ts';
 
 /** The document that all windows of a project share. Throws for more than it may hold. */
 export function agentTaskDocument(entries: readonly DurableAgentTaskEntry[]): string {
@@ -16,7 +16,10 @@ export function agentTaskDocument(entries: readonly DurableAgentTaskEntry[]): st
   return text;
 }
 
-/** The stored tasks with this window's own. Of two copies the one that is further along stays, and in a tie the own. */
+/**
+ * The stored tasks with this window's own. Of two copies the one that is further along stays, and in a tie the own.
+ * When both windows took the last place, ended tasks go.
+ */
 export function mergeEntries(
   local: readonly DurableAgentTaskEntry[],
   remote: readonly DurableAgentTaskEntry[],
@@ -26,6 +29,9 @@ export function mergeEntries(
   for (const entry of local) {
     const other = merged.get(entry.id);
     if (!other || !isFurtherAlong(other.authority, entry.authority)) merged.set(entry.id, entry);
+  }
+  for (const { id } of merged.size > LIMITS.tasks ? endedTasks([...merged.values()]) : []) {
+    if (merged.size > LIMITS.tasks) merged.delete(id);
   }
   return [...merged.values()].slice(0, LIMITS.tasks);
 }

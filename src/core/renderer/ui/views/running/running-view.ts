@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../kit/kit-button.ts';
+import { PressGuard } from '../../kit/press-guard.ts';
 import { reconcileChildren } from '../../kit/reconcile-children.ts';
 import type { WorkbenchView } from '../../panels/contract.ts';
 import { formatTimeOfDay } from '../format.ts';
@@ -27,14 +28,16 @@ export class RunningView implements WorkbenchView {
   readonly #ports: RunningViewPorts;
   readonly #empty = element('div', { class: 'panel-empty' });
   readonly #list = element('div', { class: 'running-list', role: 'list' });
-  readonly #unsubscribe: () => void;
+  readonly #lifetime = new AbortController();
   /** A row that stays keeps its elements, and with them the focus. */
   #rows: ReadonlyMap<string, DrawnRow> = new Map();
 
   constructor(ports: RunningViewPorts) {
     this.#ports = ports;
     this.el = element('div', { class: 'panel-view running-view' }, this.#empty, this.#list);
-    this.#unsubscribe = ports.work.onChange(() => this.el.checkVisibility() && this.refresh());
+    const press = new PressGuard(this.#list, this.#lifetime.signal);
+    const stopFollowing = ports.work.onChange(() => this.el.checkVisibility() && press.redraw(() => this.refresh()));
+    this.#lifetime.signal.addEventListener('abort', stopFollowing);
   }
 
   refresh(): void {
@@ -59,7 +62,7 @@ export class RunningView implements WorkbenchView {
   }
 
   dispose(): void {
-    this.#unsubscribe();
+    this.#lifetime.abort();
     this.el.remove();
   }
 }

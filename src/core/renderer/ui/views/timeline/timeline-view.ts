@@ -4,6 +4,7 @@ import { baseName } from '#core/shared/files/base-name.ts';
 import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../kit/kit-button.ts';
+import { PressGuard } from '../../kit/press-guard.ts';
 import type { WorkbenchView } from '../../panels/contract.ts';
 import { formatTime } from '../format.ts';
 import '../views.css';
@@ -18,12 +19,13 @@ export class TimelineView implements WorkbenchView {
   readonly #title = element('span', { class: 'timeline-title' });
   readonly #refreshButton: HTMLButtonElement;
   readonly #list = element('div', { class: 'timeline-list' });
+  readonly #lifetime = new AbortController();
+  readonly #press = new PressGuard(this.#list, this.#lifetime.signal);
   #currentPath: string | undefined;
   #review: RefactoringReview | undefined;
   #unsubscribe: (() => void) | undefined;
   /** Grows with every listing: late answers of earlier ones are dropped. */
   #generation = 0;
-  #isDisposed = false;
 
   constructor(ports: TimelinePorts) {
     this.#ports = ports;
@@ -38,7 +40,7 @@ export class TimelineView implements WorkbenchView {
   }
 
   refresh(): void {
-    void this.load();
+    this.#press.redraw(() => void this.load());
   }
 
   refreshLabels(): void {
@@ -48,7 +50,7 @@ export class TimelineView implements WorkbenchView {
 
   /** Lists what there is for the file that is active now. */
   async load(): Promise<void> {
-    if (this.#isDisposed) return;
+    if (this.#lifetime.signal.aborted) return;
     const generation = ++this.#generation;
     const filePath = this.#ports.activeFilePath();
     this.#currentPath = filePath;
@@ -59,7 +61,7 @@ export class TimelineView implements WorkbenchView {
       this.#list.append(emptyLine('timeline.noFile'));
       return;
     }
-    const isCurrent = (): boolean => !this.#isDisposed && generation === this.#generation;
+    const isCurrent = (): boolean => !this.#lifetime.signal.aborted && generation === this.#generation;
     let entries: readonly HistoryEntry[];
     try {
       entries = await this.#ports.list(filePath);
@@ -89,7 +91,7 @@ export class TimelineView implements WorkbenchView {
   }
 
   dispose(): void {
-    this.#isDisposed = true;
+    this.#lifetime.abort();
     this.#generation += 1;
     this.#unsubscribe?.();
     this.#unsubscribe = undefined;
@@ -143,7 +145,9 @@ export class TimelineView implements WorkbenchView {
   }
 
   #isActive(filePath: string): boolean {
-    return !this.#isDisposed && this.#currentPath === filePath && this.#ports.activeFilePath() === filePath;
+    return (
+      !this.#lifetime.signal.aborted && this.#currentPath === filePath && this.#ports.activeFilePath() === filePath
+    );
   }
 }
 

@@ -1,4 +1,4 @@
-import { EditorView } from '@codemirror/view';
+import { revealRange } from '../base/reveal-range.ts';
 import { offsetOf } from '../base/text/positions.ts';
 import type { CodeContext, CodeWorkbenchPorts } from './contract.ts';
 import { testMenuItems } from './editor-debugging.ts';
@@ -25,10 +25,7 @@ export function createCodeContext(
       if (!editor) return;
       const anchor = offsetOf(editor.view.state.doc, start);
       const head = Math.max(anchor, offsetOf(editor.view.state.doc, end));
-      editor.view.dispatch({
-        selection: { anchor, head },
-        effects: EditorView.scrollIntoView(anchor, { y: 'center' }),
-      });
+      revealRange(editor.view, anchor, head);
       if (activate) editor.focus();
     },
     testMenuItems: (filePath, line) => testMenuItems(context, filePath, line),

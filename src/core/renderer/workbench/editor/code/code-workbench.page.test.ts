@@ -1,10 +1,13 @@
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import type { LspInstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import { LSP_METHOD_NOT_FOUND, type LspDiagnostic } from '#contracts/shared/lsp/records.ts';
+import { guardKeyboard } from '../../../ui/kit/keyboard.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
 import { diagnosticRanges, type EditorHandle, type TextMark } from '../contract.ts';
 import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
 import { editorDiagnosticsField } from '../diagnostics/editor-diagnostics.ts';
+import { CodeWorkbenchController } from './code-workbench.ts';
 import type { CodeDebugging } from './contract.ts';
 import { answered, openTestCode, range } from './testing.ts';
 
@@ -187,6 +190,16 @@ test('a move goes through the review with the servers’ edit, and without it wh
   expect(notices).toEqual(['Imports were not updated: the language servers did not answer in time']);
 });
 
+test('a command given before the code is loaded is for the place where its text is by then', async () => {
+  const { hub, host, open } = await openTestCode();
+  const { view, tabId } = open(FILE, 'one two');
+  const early = new CodeWorkbenchController(hub.context);
+  early.navigate(tabId, 'textDocument/definition', 4);
+  view.dispatch({ changes: { from: 0, insert: '>> ' } });
+  await expect.poll(() => host.requests.at(-1)?.position).toEqual({ line: 0, character: 7 });
+  await early.dispose();
+});
+
 test('a debugger that joins later gets its gutter, the cursor’s line and its rows in the menu', async () => {
   const { hub, notices, open } = await openTestCode();
   let changed = (_path: string): void => undefined;
@@ -216,4 +229,19 @@ test('a debugger that joins later gets its gutter, the cursor’s line and its r
   expect(items.map(({ label }) => label)).toEqual(['Run to cursor']);
   items[0]!.action();
   await expect.poll(() => notices).toEqual(['Open a file first', `${FILE}:2`, 'not to 2']);
+});
+
+test('a place that comes late leaves the caret to the person who types on', async () => {
+  guardKeyboard();
+  const { hub, open } = await openTestCode();
+  const { view } = open(FILE, 'one\ntwo');
+  view.focus();
+  const show = () => hub.context.openLocation(FILE, range(1, 0, 3));
+  await userEvent.keyboard('{F12}');
+  await show();
+  expect(view.state.selection.main).toMatchObject({ from: 4, to: 7 });
+  await userEvent.keyboard('{ArrowLeft}t');
+  await show();
+  await userEvent.keyboard('here');
+  expect(view.state.doc.toString()).toBe('one\ntheretwo');
 });

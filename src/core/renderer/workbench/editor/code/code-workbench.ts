@@ -8,7 +8,7 @@ import { isServerProvider } from '../../../model/diagnostics/file-entry.ts';
 import { LanguageServerInstalls } from '../../../model/symbols/server-installs.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
-import type { EditorHandle, NavigationMethod, TextMark } from '../contract.ts';
+import { markText, type EditorHandle, type NavigationMethod, type TextMark } from '../contract.ts';
 import { diagnosticGutter } from '../diagnostics/diagnostic-gutter.ts';
 import { FORMAT_ON_SAVE_WAIT_MS } from '../language-services/limits.ts';
 import { WorkbenchReferences } from '../navigation/routes.ts';
@@ -92,6 +92,17 @@ export class CodeWorkbenchController {
       if (!this.#disposal) await action(services);
     };
     attempt().catch((error: unknown) => this.#report(error));
+  }
+
+  /** Does something at a place of an editor's text, which moves with what is typed until the services are loaded. */
+  runAt(tabId: string, offset: number, action: (services: CodeServices, offset: number) => unknown): void {
+    const view = this.context.resolve(tabId)?.handle.view;
+    if (!view) return;
+    const text = markText(view);
+    this.run((services) => {
+      const isThere = this.context.resolve(tabId)?.handle.view === view;
+      return isThere ? action(services, text.changesSince().mapPos(offset)) : undefined;
+    });
   }
 
   editorExtensions(tabId: string, largeFile = false): readonly Extension[] {
@@ -181,11 +192,11 @@ export class CodeWorkbenchController {
   }
 
   navigate(tabId: string, method: NavigationMethod, offset: number): void {
-    this.run(({ navigation }) => navigation.navigate(tabId, method, offset));
+    this.runAt(tabId, offset, ({ navigation }, place) => navigation.navigate(tabId, method, place));
   }
 
   followHyperlink(tabId: string, offset: number): void {
-    this.run(({ navigation }) => navigation.followHyperlink(tabId, offset));
+    this.runAt(tabId, offset, ({ navigation }, place) => navigation.followHyperlink(tabId, place));
   }
 
   navigationMenu(tabId: string, offset: number): readonly MenuEntry[] {
@@ -204,7 +215,9 @@ export class CodeWorkbenchController {
   }
 
   peekFromActive(method: NavigationMethod): void {
-    this.withActiveCodeTab((tabId, offset) => this.run(({ navigation }) => navigation.peek(tabId, method, offset)));
+    this.withActiveCodeTab((tabId, offset) =>
+      this.runAt(tabId, offset, ({ navigation }, place) => navigation.peek(tabId, method, place)),
+    );
   }
 
   async showRefactors(tabId: string): Promise<void> {

@@ -8,10 +8,10 @@ import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.t
 import { failureText } from '#core/shared/text/failure-text.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { CodeContext } from '../code/contract.ts';
-import { markText, type TextMark } from '../contract.ts';
-import type { ReviewOptions } from '../refactoring/contract.ts';
+import type { ComputedEdit } from '../refactoring/contract.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
 import { FILE_MOVE_EDIT_WAIT_MS } from './limits.ts';
+import { markOpenTexts } from './open-texts.ts';
 import { errorFromFailure } from './synced-documents.ts';
 
 /** What a review's move came to, for its undo. */
@@ -19,8 +19,6 @@ interface Moved {
   files: readonly LspFileRename[];
   /** Those that the person had moved without the edit. */
   readonly alone: LspFileRename[];
-  /** The texts of when the servers were asked for the edit. */
-  madeFor: NonNullable<ReviewOptions['madeFor']>;
 }
 
 /** Moves files with the running servers' help: their edits of imports and the move are reviewed and undone as one. */
@@ -37,8 +35,8 @@ export class FileMoves {
   async move(moves: readonly PathMove[], signal?: AbortSignal): Promise<boolean> {
     const renames = await Promise.all(moves.map((move) => this.#describe(move)));
     const policy = this.#context.settings().updateImportsOnRename;
-    const moved: Moved = { files: [], alone: [], madeFor: () => undefined };
-    const edit = policy === 'never' ? null : await this.#editFor(renames, moved);
+    const moved: Moved = { files: [], alone: [] };
+    const edit = policy === 'never' ? null : await this.#editFor(renames);
     if (signal?.aborted) return false;
     if (edit) {
       const outcome = await this.#review(renames, edit, policy === 'always', moved);
@@ -64,17 +62,18 @@ export class FileMoves {
   }
 
   /** The servers' edit followed by the moves; null when they have none, or say nothing in time. */
-  async #editFor(renames: readonly LspFileRename[], moved: Moved): Promise<object | null> {
+  async #editFor(renames: readonly LspFileRename[]): Promise<ComputedEdit | null> {
     const waiting = new AbortController();
-    const asked = this.#sync.syncWorkspace().then(() => {
-      moved.madeFor = markOpenTexts(this.#context);
-      return this.#tell('workspace/willRenameFiles', renames);
+    const asked = this.#sync.syncWorkspace().then(async () => {
+      const madeFor = markOpenTexts(this.#context);
+      const edit = withMoves(await this.#tell('workspace/willRenameFiles', renames), renames);
+      return edit && { edit, madeFor };
     });
     const late = delay(this.#context.clock, FILE_MOVE_EDIT_WAIT_MS, waiting.signal).then(() => {
       if (this.#mayBreakImports(renames)) throw new Error(t('language.serversSilent'));
     });
     try {
-      return withMoves(await Promise.race([asked, late]), renames);
+      return (await Promise.race([asked, late])) ?? null;
     } catch (error) {
       this.#context.notify(t('language.importsNotUpdated', { error: failureText(error) }), true);
       return null;
@@ -90,7 +89,7 @@ export class FileMoves {
     );
   }
 
-  #review(renames: readonly LspFileRename[], edit: object, consented: boolean, moved: Moved) {
+  #review(renames: readonly LspFileRename[], { edit, madeFor }: ComputedEdit, consented: boolean, moved: Moved) {
     const [first] = renames;
     const label =
       renames.length === 1
@@ -101,8 +100,8 @@ export class FileMoves {
       source: 'refactor',
       consented,
       renamedFiles: renames,
-      madeFor: (path) => moved.madeFor(path),
-      recompute: () => this.#editFor(renames, moved),
+      madeFor,
+      recompute: () => this.#editFor(renames),
       moveOnly: () => this.#moveAlone(renames, moved.alone).then(() => true),
       undoOperation: () => this.#moveBack(moved),
     });
@@ -164,13 +163,4 @@ function withMoves(edit: unknown, renames: readonly LspFileRename[]): object | n
   if (edits.length === 0) return null;
   const moves = renames.map(({ oldPath, newPath }) => ({ kind: 'rename', oldUri: oldPath, newUri: newPath }));
   return { documentChanges: [...edits, ...moves], ...(changeAnnotations !== undefined && { changeAnnotations }) };
-}
-
-function markOpenTexts({ allTabs, editor, paths }: CodeContext): Moved['madeFor'] {
-  const texts = new Map<string, TextMark>();
-  for (const { id, filePath } of allTabs()) {
-    const view = filePath === undefined ? undefined : editor(id)?.view;
-    if (view) texts.set(paths.comparable(filePath!), markText(view));
-  }
-  return (path) => texts.get(paths.comparable(path));
 }

@@ -26,6 +26,7 @@ import { WorkbenchFormattingAdapter } from './formatting/formatting-adapter.ts';
 import { LanguageHover } from './hover/language-hover.ts';
 import { LanguageRequests } from './language-requests.ts';
 import type { CodeLensHost } from './lenses/lens-host.ts';
+import { markOpenTexts } from './open-texts.ts';
 import { SymbolRename } from './rename-symbol.ts';
 import { SignatureHelp } from './signature-help.ts';
 
@@ -64,7 +65,9 @@ export class LanguageFeatureController {
         },
         notify: context.notify,
         showContextMenu: context.showContextMenu,
-        applyWorkspaceEdit: (edit, label) => context.reviewWorkspaceEdit(edit, { label, source: 'code-action' }),
+        markTexts: () => markOpenTexts(context),
+        applyWorkspaceEdit: (edit, label, madeFor) =>
+          context.reviewWorkspaceEdit(edit, { label, source: 'code-action', madeFor }),
         aiMenuItems: (filePath, line) => context.aiMenuItems?.(filePath, line) ?? [],
         get createAssistantEntry() {
           return context.createAssistantEntry;

@@ -73,7 +73,29 @@ test('a rename whose preparation a restarting server cancelled is prepared again
     .toBe('old');
 });
 
-test('nothing is renamed where the server declines, or when any text changed while it worked', async () => {
+test('what is typed before the server has said what can be renamed belongs to the name, or goes nowhere', async () => {
+  const { host, open, notices, reviews } = await renaming(answered(null));
+  const editor = open(FILE, 'let old');
+  const prepared = [answered(range(0, 4, 7)), answered(null)].map((answer) => {
+    const asked = Promise.withResolvers<void>();
+    return { answer: () => asked.promise.then(() => answer), come: asked.resolve };
+  });
+  host.answers['textDocument/prepareRename'] = () => prepared[0]!.answer();
+  await userEvent.keyboard('{F2}fresh{Enter}; ');
+  prepared[0]!.come();
+  await expect.poll(() => reviews).toMatchObject([{ edit: { changes: { [FILE]: [{ newName: 'fresh' }] } } }]);
+  expect(editor.getDoc()).toBe('let old; ');
+
+  notices.length = 0;
+  host.answers['textDocument/prepareRename'] = () => prepared[1]!.answer();
+  await userEvent.keyboard('{F2}fr');
+  prepared[1]!.come();
+  await expect.poll(() => notices).toEqual(['There is nothing to rename here']);
+  await userEvent.keyboard('esh{Enter}!');
+  expect([editor.getDoc(), reviews.length]).toEqual(['let old; !', 1]);
+});
+
+test('nothing is renamed where the server declines', async () => {
   const declined = await renaming(answered(null));
   await expect.poll(() => declined.notices).toEqual(['There is nothing to rename here']);
 
@@ -83,13 +105,36 @@ test('nothing is renamed where the server declines, or when any text changed whi
   await expect.poll(() => refused.notices).toEqual(['There is nothing to rename here']);
   const failed = await renaming({ ok: false, error: 'The server is gone' });
   await expect.poll(() => failed.notices).toEqual(['The language server could not answer: The server is gone']);
+});
 
-  const { host, other, notices, reviews } = await renaming(answered({ defaultBehavior: true }));
-  host.answers['textDocument/rename'] = () => (type(other, ';'), answered({ changes: { [FILE]: [] } }));
+test('a rename is for the texts that the server was asked about, whatever is typed until it answers', async () => {
+  const { host, open, other, notices, reviews } = await renaming(answered({ defaultBehavior: true }));
+  const editor = open(FILE, 'let old');
+  await userEvent.keyboard('{F2}');
+  const asked = Promise.withResolvers<LspAnswer>();
+  host.answers['textDocument/rename'] = () => asked.promise;
   await offeredName().toBe('old');
   await userEvent.keyboard('fresh{Enter}');
-  await expect.poll(() => notices).toEqual([expect.stringContaining('nothing was renamed')]);
-  expect(reviews).toEqual([]);
+  await expect.poll(() => host.requests.at(-1)?.method).toBe('textDocument/rename');
+  editor.view.dispatch({ changes: { from: 0, insert: '// new\n' } });
+  asked.resolve(
+    answered({
+      changes: { [FILE]: [{ range: range(0, 4, 7), newText: 'fresh' }] },
+    }),
+  );
+  await expect.poll(() => reviews.length).toBe(1);
+  const { madeFor, recompute } = reviews[0]!.options;
+  expect(madeFor?.(FILE)?.changesSince().mapPos(4)).toBe(11);
+  // The server had this one from disk.
+  const late = open('/w/late.ts', 'old');
+  expect(madeFor?.('/w/late.ts')).toBeUndefined();
+  type(late, ';');
+  expect(madeFor?.('/w/late.ts')).toBeNull();
+  // Another look is for the symbol where it is now, and for the texts of then.
+  host.answers['textDocument/rename'] = () => (type(other, ';'), asked.promise);
+  const again = await recompute?.();
+  expect([host.requests.at(-1)?.position, notices]).toEqual([{ line: 1, character: 7 }, []]);
+  expect(again?.madeFor?.('/w/b.ts')?.changesSince().empty).toBe(false);
 });
 
 test('the light bulb shows for a resting cursor with a fix, in the place of the line’s mark', async () => {

@@ -1,6 +1,6 @@
 import type { Text } from '@codemirror/state';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
-import { markText, offsetOf, positionAtOffset, type TextMark } from '../contract.ts';
+import { markText, offsetOf, positionAtOffset, rangeSince, type TextMark } from '../contract.ts';
 import { initialPathOf, type Baselines } from './baselines.ts';
 import type { PlannedFile, ReviewOptions, WorkspaceEditPlan, WorkspaceReviewWriter } from './contract.ts';
 
@@ -30,13 +30,11 @@ export function editedTexts(
 
 /** The edits where their places are now. Null when something was typed at one of them. */
 export function carriedEdits(edits: readonly TextEdit[], text: TextMark, now: Text): readonly TextEdit[] | null {
-  const changes = text.changesSince();
-  if (changes.empty) return edits;
+  if (text.changesSince().empty) return edits;
   const carried = edits.map(({ range, newText }) => {
-    const [from, to] = [offsetOf(text.doc, range.start), offsetOf(text.doc, range.end)];
-    if (changes.touchesRange(from, to) !== false) return null;
-    const [start, end] = [from, to].map((offset) => positionAtOffset(now, changes.mapPos(offset)));
-    return { range: { start: start!, end: end! }, newText };
+    const place = rangeSince(text, now, { from: offsetOf(text.doc, range.start), to: offsetOf(text.doc, range.end) });
+    if (!place) return null;
+    return { range: { start: positionAtOffset(now, place.from), end: positionAtOffset(now, place.to) }, newText };
   });
   return carried.includes(null) ? null : (carried as TextEdit[]);
 }

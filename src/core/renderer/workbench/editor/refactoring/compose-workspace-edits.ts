@@ -68,7 +68,7 @@ export function composeWorkspaceEdits(window: WorkspaceEditsWindow, place: Previ
             label,
             forcePreview: true,
             baselines,
-            recompute: async () => toWorkspaceEdit(await recompute()),
+            recompute: async () => ({ edit: toWorkspaceEdit(await recompute()) }),
           }),
       };
     },

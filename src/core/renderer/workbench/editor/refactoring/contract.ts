@@ -194,6 +194,18 @@ export interface RenamedFile {
   readonly newPath: string;
 }
 
+/**
+ * The text of a file in an editor that an edit was made for: null for one that is not known any more, and undefined for the
+ * present one.
+ */
+export type MadeFor = (path: string) => TextMark | null | undefined;
+
+/** An edit that was asked for again, while the person could type on. */
+export interface ComputedEdit {
+  readonly edit: unknown;
+  readonly madeFor?: MadeFor | undefined;
+}
+
 export interface ReviewOptions {
   /** The title of the review, and of the record by which the edit can be taken back. */
   readonly label: string;
@@ -205,11 +217,8 @@ export interface ReviewOptions {
   readonly verification?: Verification | undefined;
   /** The texts that the edit was made for, by comparable path; the others are read. `recompute` may bring newer ones. */
   readonly baselines?: ReadonlyMap<string, FileBaseline | null> | undefined;
-  /**
-   * The text of a file in an editor that the edit was made for: null for one that is not known any more, and undefined
-   * for the present one. The edit is carried over what was typed since.
-   */
-  readonly madeFor?: ((path: string) => TextMark | null | undefined) | undefined;
+  /** The edit is carried over what was typed since. */
+  readonly madeFor?: MadeFor | undefined;
   /** What an agent made the edit for. If one file is not that any more, nothing can be applied. */
   readonly computedBaselines?: readonly ComputedBaseline[] | undefined;
   /** Makes the review one of a plan: the person selects steps, not single changes. */
@@ -217,7 +226,7 @@ export interface ReviewOptions {
   /** The files whose renaming the edit follows. */
   readonly renamedFiles?: readonly RenamedFile[] | undefined;
   /** Computes the edit anew from the present files. */
-  readonly recompute?: (() => Promise<unknown>) | undefined;
+  readonly recompute?: (() => Promise<ComputedEdit | null>) | undefined;
   /** Runs once everything is written; when it fails, the edit is taken back. */
   readonly afterApply?:
     | ((result: { readonly complete: boolean; readonly verified: boolean }) => Promise<void>)

@@ -341,11 +341,8 @@ export class WorkspaceEditReview {
     this.#finish(review, 'cancelled');
   }
 
-  /** What is typed while the files are read moves the edit's places. One that was computed anew is for the present texts. */
-  async #readBaselines(
-    review: PendingReview,
-    texts = editedTexts(review.plan, { ...review.options, madeFor: undefined }, this.#writer),
-  ): Promise<void> {
+  /** What is typed while the files are read moves the edit's places. */
+  async #readBaselines(review: PendingReview, texts: EditedTexts | null): Promise<void> {
     const isCurrent = (): boolean => this.#isCurrent(review);
     const read = await readWorkspaceBaselines(this.#writer, review.plan, isCurrent, review.options.baselines);
     if (!read || !this.#isCurrent(review)) return;
@@ -393,20 +390,21 @@ export class WorkspaceEditReview {
     const plan = this.#plan(computed.edit);
     if (!plan) throw new Error(t('refactorPreview.recomputeFailed'));
     review.adoptIdeComputation(plan, computed);
-    await this.#readBaselines(review);
+    await this.#readBaselines(review, new Map());
   }
 
   async #recompute(review: PendingReview): Promise<void> {
     if (review.idePlan) return this.#adoptIdeComputation(review, await review.idePlan.recompute());
-    const edit = await review.options.recompute?.().catch(() => null);
+    const computed = await review.options.recompute?.().catch(() => null);
     if (!this.#isCurrent(review)) return;
-    const plan = edit ? this.#plan(edit) : null;
+    const plan = computed?.edit ? this.#plan(computed.edit) : null;
     if (!plan || plan.files.length === 0) {
       this.#notify(t('refactorPreview.recomputeFailed'), true);
       return;
     }
+    const texts = editedTexts(plan, { ...review.options, madeFor: computed?.madeFor }, this.#writer);
     review.replacePlan(plan);
-    await this.#readBaselines(review);
+    await this.#readBaselines(review, texts);
   }
 
   async #applyReview(review: PendingReview): Promise<void> {

@@ -90,6 +90,8 @@ test('an edit of disk and editors is written after the review, and taken back wh
 test.each([
   ['above it', 0, 'new\nnew\n', 'applied', 'new\nnew\none\nTWO\n'],
   ['at its place', 5, '!', 'failed', 'one\nt!wo\n'],
+  ['behind its word', 7, ';;', 'applied', 'one\nTWO;;\n'],
+  ['its word on', 7, 'ss', 'failed', 'one\ntwoss\n'],
 ])('an edit for an earlier text lands where that is now, after typing %s', async (_, at, typed, outcome, result) => {
   put({ '/p/a.ts': 'one\ntwo\n', '/p/b.ts': 'b' });
   await window.editorTabs.openFilePath('/p/a.ts');
@@ -119,21 +121,28 @@ test('a reviewed edit for an earlier text shows and changes its place of now', a
   expect([await outcome, view.state.doc.toString()]).toEqual(['applied', 'new\none\nTWO\n']);
 });
 
-test('an edit that is computed anew is for the text of then, whatever the first one was for', async () => {
+test('an edit that is computed anew is for the text that it names, whatever is typed until it comes', async () => {
   put({ '/p/a.ts': 'one\ntwo\n', '/p/b.ts': 'b' });
   await window.editorTabs.openFilePath('/p/a.ts');
   const { view } = window.sessions.getEditor(window.groups.activeTab!.id)!;
-  const madeFor = window.sessions.editorFiles.markTexts();
+  const markTexts = () => window.sessions.editorFiles.markTexts();
+  const typeAbove = () => view.dispatch({ changes: { from: 0, insert: 'new\n' } });
   const editAt = (line: number) => ({
     changes: { '/p/a.ts': [replace(line, 0, 3, 'TWO')], '/p/b.ts': [replace(0, 0, 1, 'B')] },
   });
-  view.dispatch({ changes: { from: 0, insert: 'new\n' } });
-  const { outcome } = await open(editAt(1), { madeFor, recompute: () => Promise.resolve(editAt(3)) });
+  const madeFor = markTexts();
+  typeAbove();
+  const recompute = async () => {
+    const computed = { edit: editAt(3), madeFor: markTexts() };
+    typeAbove();
+    return computed;
+  };
+  const { outcome } = await open(editAt(1), { madeFor, recompute });
   expect(edits.review.excerpt(0, edits.review.current()!.files[0]!.changes[0]!)).toMatchObject({ removed: 'two' });
-  view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  typeAbove();
   await edits.review.recompute();
   await edits.review.apply();
-  expect([await outcome, view.state.doc.toString()]).toEqual(['applied', 'new\nnew\none\nTWO\n']);
+  expect([await outcome, view.state.doc.toString()]).toEqual(['applied', 'new\nnew\nnew\none\nTWO\n']);
 });
 
 test('an edit for a text that nobody knows any more is refused, with one notice', async () => {

@@ -81,11 +81,11 @@ describe('publication', () => {
     expect(fs.existsSync(directory)).toBe(false);
   });
 
-  test('needs a private root, the right digest and a reservation that covers it', () => {
+  test('needs a private root, the right digest and a reservation that covers it', async () => {
     const { cache, roots, root, source, digest, artifacts } = profile();
     expect(cache.leaseCaptured(digest, artifacts)).toBeNull();
     expect(() => cache.prepare(source, `sha256:${'0'.repeat(64)}`, artifacts)).toThrow('aggregate package digest');
-    const reservation = reservePluginPackageCache({ ...roots, candidateDigest: digest, candidateBytes: 9 });
+    const reservation = await reservePluginPackageCache({ ...roots, candidateDigest: digest, candidateBytes: 9 });
     expect(() => cache.prepare(source, digest, artifacts, {}, reservation)).toThrow('cache reservation is too small');
     reservation.release();
     expect(() => cache.prepare(source, digest, artifacts, {}, reservation)).toThrow('cache reservation changed');
@@ -192,13 +192,13 @@ describe('reads', () => {
 });
 
 describe('leases and collection', () => {
-  test('a generation stays while it is leased, retained or reserved, and goes with its dead holder', () => {
+  test('a generation stays while it is leased, retained or reserved, and goes with its dead holder', async () => {
     const { cache, start, lease, roots, root, digest, directory } = leased();
     cache.collect();
     start().collect();
     lease.release();
     cache.collect(new Set([digest]));
-    const reservation = reservePluginPackageCache({ ...roots, candidateDigest: digest, candidateBytes: 1 });
+    const reservation = await reservePluginPackageCache({ ...roots, candidateDigest: digest, candidateBytes: 1 });
     cache.collect();
     reservation.release();
     const marker = path.join(root, `.${generationName(digest)}.${spawnSync('true').pid}.${'0'.repeat(24)}.lease`);

@@ -8,10 +8,13 @@ import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded
 import { validatePluginArtifactGraph } from '../cache/content/artifact-graph.ts';
 import {
   pluginPackageInventoryFromDirectory,
+  pluginPackageInventorySteps,
   stagedPluginArtifactSizes,
+  stagedPluginArtifactSizesSteps,
 } from '../cache/content/directory-inventory.ts';
-import { PluginPackageCacheError } from '../cache/contract.ts';
+import { PluginPackageCacheError, type PluginPackageInventory } from '../cache/contract.ts';
 import { PLUGIN_ARCHIVE_LIMITS } from '../cache/limits.ts';
+import { type CacheReadProgram, pause, runCacheReadSync } from '../cache/reads/program.ts';
 import { type ManifestValidator, packageManifestOf } from '../manifests/package-manifest.ts';
 import { type CapturedPackage, PluginPackageRefusedError } from '../records.ts';
 
@@ -27,17 +30,28 @@ export function readInstalledManifest(source: string, id: string, validate: Mani
 }
 
 /** Under a valid manifest the files must be those that it names. */
-export function observeInstalledPackageSource(
+export function* installedPackageSourceSteps(
   source: string,
   id: string,
   validate: ManifestValidator,
-): ReturnType<typeof pluginPackageInventoryFromDirectory> {
+): CacheReadProgram<PluginPackageInventory> {
   try {
-    validatePluginArtifactGraph(readInstalledManifest(source, id, validate), stagedPluginArtifactSizes(source));
+    const manifest = readInstalledManifest(source, id, validate);
+    yield* pause();
+    const sizes = yield* stagedPluginArtifactSizesSteps(source);
+    yield* pause();
+    validatePluginArtifactGraph(manifest, sizes);
+    yield* pause();
   } catch (error) {
     if (!(error instanceof PluginPackageRefusedError)) throw error;
   }
-  return pluginPackageInventoryFromDirectory(source, PLUGIN_ARCHIVE_LIMITS);
+  return yield* pluginPackageInventorySteps(source);
+}
+
+export function observeInstalledPackageSource(
+  ...[source, id, validate]: Parameters<typeof installedPackageSourceSteps>
+): PluginPackageInventory {
+  return runCacheReadSync(installedPackageSourceSteps(source, id, validate));
 }
 
 export function captureInstalledPackageSource(

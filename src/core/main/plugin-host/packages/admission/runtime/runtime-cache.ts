@@ -43,6 +43,7 @@ import { type PublicationCandidate, StartupPackagePublication } from './runtime-
 import { StartupCacheReservations } from './startup-reservations.ts';
 import {
   adoptCachedStartupGenerations,
+  adoptInstalledGeneration,
   adoptStartupLease,
   learnInstalledPackage,
   type StartupAdoptionPorts,
@@ -141,7 +142,11 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
     // In a turn, so that its blocking steps never meet a lock that this process holds.
     for (const id of unheld().filter((one) => !this.#ports.isBuiltin(one))) {
       await learnInstalledPackage(this.#ports.cacheRoot(), this.#ports.pluginsRoot(), id);
-      const hold = (): Promise<unknown> => reservations.physicalTurn(() => this.holdWhenFree(id), priority);
+      const adoptOrHold = async (): Promise<unknown> => {
+        await adoptInstalledGeneration(id, this.#ports.pluginsRoot(), this.#adoption);
+        return await this.holdWhenFree(id);
+      };
+      const hold = (): Promise<unknown> => reservations.physicalTurn(adoptOrHold, priority);
       // Its list entry will say what is wrong with it.
       await failuresOf([() => hold().then(() => admitted?.(id))]);
     }
@@ -202,6 +207,15 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
 
   /** Keeps the generations of the packages that there are, whether their code has been asked for or not. */
   collect(): void {
+    this.generations.collect(this.#retainedDigests());
+  }
+
+  /** The same without holding the host. */
+  async collectAsync(): Promise<void> {
+    await this.generations.collectAsync(this.#retainedDigests());
+  }
+
+  #retainedDigests(): Set<string> {
     const ports = this.#ports;
     const retained = this.#startupReservations.retainedDigests();
     const retain = (ids: readonly string[], digestOf: (id: string) => string | undefined): void => {
@@ -221,7 +235,7 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
       const inventory = readInstalledInventory(installedInventoryPath(ports.cacheRoot(), id), id);
       return inventory?.generations.at(-1)?.packageDigest;
     });
-    this.generations.collect(retained);
+    return retained;
   }
 
   /** At the quit. Afterwards every reservation and read is refused. */

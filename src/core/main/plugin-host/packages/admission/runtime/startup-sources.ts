@@ -3,9 +3,19 @@ import { join } from 'node:path';
 import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
 import { learnPackageHashes } from '../cache/content/known-hashes.ts';
 import { type ArtifactHashes, type GenerationLease, PluginPackageCacheError } from '../cache/contract.ts';
+import { isSameIdentity } from '../cache/reads/entries.ts';
+import { statusOf } from '../cache/reads/file-steps.ts';
+import { runCacheReadAsync } from '../cache/reads/program.ts';
 import { readInstalledInventory } from '../cache/storage/installed-inventory-document.ts';
+import {
+  admitInstalledPackageInventoryAsync,
+  requireInstalledPackageInventoryDigest,
+} from '../cache/storage/installed-inventory.ts';
 import { generationDirectory, installedInventoryPath } from '../cache/storage/layout.ts';
+import { installedPackageSourceSteps } from '../declarations/installed-source.ts';
+import { validateManifest } from '../manifests/package-manifest.ts';
 import type { CapturedPackage } from '../records.ts';
+import { failuresOf, throwFailures } from './failures.ts';
 
 /** Captures of builtin packages that go stale when their plugin is forgotten. */
 export class StartupPackageSources {
@@ -86,6 +96,40 @@ export async function adoptCachedStartupGenerations(
     if (lease && adoptStartupLease(id, lease, check, ports)) admitted?.(id);
   };
   for (const id of ids) await adopt(id).catch(() => {});
+}
+
+/**
+ * Leases the published generation of an installed package, and leaves the host free meanwhile, however many files it
+ * has. Never fails: whatever it leaves is established in one go, which says what is wrong.
+ */
+export async function adoptInstalledGeneration(
+  id: string,
+  pluginsRoot: string,
+  ports: StartupAdoptionPorts,
+): Promise<void> {
+  const cacheRoot = ports.cacheRoot();
+  const source = join(pluginsRoot, id);
+  try {
+    const folder = statusOf(source);
+    const { digest, artifacts } = await runCacheReadAsync(installedPackageSourceSteps(source, id, validateManifest));
+    requireInstalledPackageInventoryDigest(cacheRoot, id, digest);
+    ports.allow(digest);
+    const lease = await ports.lease(digest, artifacts);
+    if (!lease) return;
+    const admit = (): Promise<void> =>
+      admitInstalledPackageInventoryAsync(cacheRoot, id, lease.directory, digest, artifacts, false, pluginsRoot);
+    const failures = await failuresOf([admit]);
+    const check = (): void => {
+      throwFailures(failures, 'installed generation was not admitted');
+      ports.allow(digest);
+      // Another version may have taken its place meanwhile.
+      if (!isSameIdentity(folder, statusOf(source)))
+        throw new PluginPackageCacheError('installed package was replaced');
+    };
+    adoptStartupLease(id, lease, check, ports);
+  } catch {
+    // Its admission says what is wrong.
+  }
 }
 
 /** Reads an installed package, and the generation that it most likely has, ahead of their checks. */

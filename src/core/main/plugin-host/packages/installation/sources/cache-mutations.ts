@@ -2,8 +2,8 @@
 import path from 'node:path';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
 import {
-  pluginPackageInventoryFromDirectory,
-  stagedPluginArtifactSizes,
+  pluginPackageInventorySteps,
+  stagedPluginArtifactSizesSteps,
 } from '../../admission/cache/content/directory-inventory.ts';
 import {
   type ArtifactHashes,
@@ -13,8 +13,11 @@ import {
 } from '../../admission/cache/contract.ts';
 import type { PluginPackageGenerationCache } from '../../admission/cache/generation-cache.ts';
 import { reservePluginPackageCache } from '../../admission/cache/quota/capacity.ts';
-import { retryWhilePackageCacheBusy } from '../../admission/cache/quota/transaction.ts';
-import { admitInstalledPackageInventory } from '../../admission/cache/storage/installed-inventory.ts';
+import { type CacheReadProgram, runCacheReadAsync, runCacheReadSync } from '../../admission/cache/reads/program.ts';
+import {
+  admitInstalledPackageInventoryAsync,
+  requireInstalledPackageInventoryDigest,
+} from '../../admission/cache/storage/installed-inventory.ts';
 import { PLUGIN_STAGING_RE } from '../../admission/cache/storage/layout.ts';
 import { requirePluginPackageCodeAllowed } from '../../admission/runtime/code-revocation.ts';
 import type { PluginPackageRuntimeCache } from '../../admission/runtime/runtime-cache.ts';
@@ -37,22 +40,22 @@ export interface CachePreflight {
 
 /** Reclaims what nobody holds, and reserves room for a candidate and for the package that it retires. */
 export async function preflightRuntimeCandidate(
-  cache: Pick<PluginPackageRuntimeCache, 'generations' | 'collect' | 'publishStaged'>,
+  cache: Pick<PluginPackageRuntimeCache, 'generations' | 'collectAsync' | 'publishStaged'>,
   pluginsDir: string,
   candidate: CacheCandidate,
 ): Promise<CachePreflight> {
   const { candidateDigest: digest, artifacts } = candidate;
   const { generations } = cache;
   requirePluginPackageCodeAllowed(digest);
-  const reservation = await retryWhilePackageCacheBusy(() => {
-    const cacheRoot = generations.inspectCacheRoot();
-    cache.collect();
-    const candidateCached = generations.hasVerified(digest, artifacts);
-    return reservePluginPackageCache({ ...candidate, cacheRoot, pluginsRoot: pluginsDir, candidateCached });
-  });
+  const cacheRoot = await generations.inspectCacheRootAsync();
+  await cache.collectAsync();
+  const candidateCached = await generations.hasVerifiedAsync(digest, artifacts);
+  const room = { ...candidate, cacheRoot, pluginsRoot: pluginsDir, candidateCached };
+  const reservation = await reservePluginPackageCache(room);
   return {
     async materialize(staging) {
-      const captured = Array.from(stagedPluginArtifactSizes(staging), ([name, byteLength]) => ({
+      const sizes = await runCacheReadAsync(stagedPluginArtifactSizesSteps(staging));
+      const captured = Array.from(sizes, ([name, byteLength]) => ({
         path: name,
         byteLength,
         fileSha256: artifacts.get(name) ?? '',
@@ -60,7 +63,9 @@ export async function preflightRuntimeCandidate(
       const { file } = reservation;
       const lease = await cache.publishStaged(staging, captured, { digest, file });
       try {
-        await retryWhilePackageCacheBusy(() => record(lease.directory, { digest, artifacts }, true, pluginsDir));
+        const { directory } = lease;
+        const [root, id] = [path.dirname(directory), idAt(directory)];
+        await admitInstalledPackageInventoryAsync(root, id, directory, digest, artifacts, true, pluginsDir);
       } finally {
         lease.release();
       }
@@ -69,29 +74,39 @@ export async function preflightRuntimeCandidate(
   };
 }
 
-/** Proves the bytes that a rollback would restore, and keeps them from being reclaimed until the lease is released. */
-export function holdRuntimeRollback(
+function* rollbackSteps(
   generations: PluginPackageGenerationCache,
   pluginsDir: string,
   target: string,
-): GenerationLease {
+): CacheReadProgram<PluginPackageInventory> {
   if (!PLUGIN_STAGING_RE.test(path.relative(pluginsDir, target))) {
     throw new PluginPackageCacheError('rollback directory is outside the installed set');
   }
-  const inventory = pluginPackageInventoryFromDirectory(target);
+  const inventory = yield* pluginPackageInventorySteps(target);
   requirePluginPackageCodeAllowed(inventory.digest);
-  const { digest, artifacts } = inventory;
-  record(generations.prepare(target, digest, artifacts, { verifyTypedGraph: true }), inventory, false, pluginsDir);
-  return generations.lease(inventory.digest);
+  requireInstalledPackageInventoryDigest(generations.inspectCacheRoot(), idAt(target), inventory.digest);
+  return inventory;
 }
 
-/** Only a candidate may add a row to its plugin's inventory. */
-function record(
-  directory: string,
-  { digest, artifacts }: PluginPackageInventory,
-  isCandidate: boolean,
-  pluginsDir: string,
-): void {
-  const id = String(parsePluginManifestJson(manifestBytesAt(directory))['id']);
-  admitInstalledPackageInventory(path.dirname(directory), id, directory, digest, artifacts, isCandidate, pluginsDir);
+/** Proves the bytes that a rollback would restore, and keeps them from being reclaimed until the lease is released. */
+export function holdRuntimeRollback(...rollback: Parameters<typeof rollbackSteps>): GenerationLease {
+  const [generations, , target] = rollback;
+  const { digest, artifacts } = runCacheReadSync(rollbackSteps(...rollback));
+  // It ran until a moment ago, so it is there as a rule, and its lease proves it.
+  const cached = generations.leaseCaptured(digest, artifacts);
+  if (cached) return cached;
+  generations.prepare(target, digest, artifacts, { verifyTypedGraph: true }, undefined, true);
+  return generations.lease(digest);
+}
+
+/** The same in short steps. Null when its generation has gone. */
+export async function holdRuntimeRollbackAhead(
+  ...rollback: Parameters<typeof rollbackSteps>
+): Promise<GenerationLease | null> {
+  const { digest, artifacts } = await runCacheReadAsync(rollbackSteps(...rollback));
+  return await rollback[0].leaseCapturedAsync(digest, artifacts);
+}
+
+function idAt(directory: string): string {
+  return String(parsePluginManifestJson(manifestBytesAt(directory))['id']);
 }

@@ -19,8 +19,8 @@ import { PLUGIN_ARCHIVE_TEXTS } from '../../admission/cache/content/archive-text
 import { validatePluginArtifactGraph } from '../../admission/cache/content/artifact-graph.ts';
 import { pluginPackageInventoryFromArtifactHashes } from '../../admission/cache/content/digest.ts';
 import {
-  pluginPackageInventoryFromDirectory,
-  stagedPluginArtifactSizes,
+  pluginPackageInventorySteps,
+  stagedPluginArtifactSizesSteps,
 } from '../../admission/cache/content/directory-inventory.ts';
 import { readPackageBytesBounded } from '../../admission/cache/content/folder-reads.ts';
 import type { ArtifactHashRow, PluginPackageInventory } from '../../admission/cache/contract.ts';
@@ -77,21 +77,25 @@ export async function readPickedManifest(folder: string, ports: PluginCandidateP
   return checkedManifest(bytes, (entry) => existsSync(path.join(folder, entry)), ports);
 }
 
-export function readStagedCandidate(staging: string, ports: PluginCandidatePorts): PluginPackageCandidate {
-  const sizes = refusingFiles(() => stagedPluginArtifactSizes(staging));
+export async function readStagedCandidate(
+  staging: string,
+  ports: PluginCandidatePorts,
+): Promise<PluginPackageCandidate> {
+  const sizes = await runCacheReadAsync(stagedPluginArtifactSizesSteps(staging)).catch(refuseFiles);
   if (!sizes.has(PLUGIN_MANIFEST_FILE)) throw new Error(PLUGIN_ARCHIVE_TEXTS.changed());
   const manifest = checkedManifest(manifestBytesAt(staging), (entry) => sizes.has(entry), ports);
   checkFiles(manifest, sizes, (main) => {
     if (sizes.get(main)! > MAX_PLUGIN_FILE_READ) throw new Error(fileTooLarge(main));
     return readRegularFileBoundedSync(path.join(staging, main), MAX_PLUGIN_FILE_READ).toString();
   });
-  return { manifest, bytes: totalOf(sizes), ...pluginPackageInventoryFromDirectory(staging) };
+  const inventory = await runCacheReadAsync(pluginPackageInventorySteps(staging));
+  return { manifest, bytes: totalOf(sizes), ...inventory };
 }
 
 /** 0 for a package that can't be measured, which an update may be there to mend. */
-export function installedPackageBytes(directory: string): number {
+export async function installedPackageBytes(directory: string): Promise<number> {
   try {
-    return totalOf(stagedPluginArtifactSizes(directory));
+    return totalOf(await runCacheReadAsync(stagedPluginArtifactSizesSteps(directory)));
   } catch {
     return 0;
   }
@@ -117,16 +121,16 @@ function checkedManifest(bytes: Uint8Array, has: (entry: string) => boolean, por
 }
 
 function checkFiles(manifest: PluginManifest, sizes: Map<string, number>, readMain: (main: string) => string): void {
-  refusingFiles(() => validatePluginArtifactGraph(manifest, sizes));
+  try {
+    validatePluginArtifactGraph(manifest, sizes);
+  } catch (error) {
+    refuseFiles(error);
+  }
   refuseWith(validateUserWorkerSource(readMain(safeRelPath(manifest.main)!)));
 }
 
-function refusingFiles<Answer>(check: () => Answer): Answer {
-  try {
-    return check();
-  } catch (error) {
-    throw new Error(t('pluginErrors.archiveFilesRefused', { reason: failureText(error) }), { cause: error });
-  }
+function refuseFiles(error: unknown): never {
+  throw new Error(t('pluginErrors.archiveFilesRefused', { reason: failureText(error) }), { cause: error });
 }
 
 function refuseWith(sentence: string | null): void {

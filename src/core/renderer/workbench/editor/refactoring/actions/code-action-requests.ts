@@ -3,19 +3,27 @@ import type { LspCommand } from '#contracts/shared/lsp/items.ts';
 import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { positionAtOffset } from '../../base/text/positions.ts';
+import type { MadeFor } from '../contract.ts';
 import { messageOf } from '../written-edits.ts';
 import type { CodeAction, CodeActionRoute, RefactorCodeActionPorts } from './contract.ts';
 import { isOfKind } from './refactorings.ts';
 
-/** What a server offers, and the text that it offers it for. */
+/** What a server offers, and the place that it offers it for. */
 export interface OfferedActions {
-  readonly document: LspDocument | null;
+  readonly place: ActionPlace | null;
   readonly actions: readonly CodeAction[];
+}
+
+export interface Span {
+  readonly from: number;
+  readonly to: number;
 }
 
 /** What all requests about one place of a text share. */
 export interface ActionPlace {
   readonly document: LspDocument;
+  /** The texts that the actions' edits mean. */
+  readonly madeFor: MadeFor;
   readonly range: LspRange;
   readonly diagnostics: readonly unknown[];
   /** Whether the editor still shows that text. */
@@ -24,7 +32,7 @@ export interface ActionPlace {
 
 const TRIGGER = { invoked: 1, automatic: 2 };
 
-/** Asks language servers for code actions, and carries one out. An answer about an earlier text is dropped. */
+/** Asks language servers for code actions, and carries one out. */
 export class CodeActionRequests {
   protected readonly ports: RefactorCodeActionPorts;
   /** The requests that a person waits for. */
@@ -34,36 +42,34 @@ export class CodeActionRequests {
     this.ports = ports;
   }
 
-  /** The actions of some kinds for the selection; without one, at `offset` or the cursor; with `whole`, for all the text. */
+  /** The actions of some kinds for a span of the text, or the selection. */
   async actions(
     tabId: string,
     route: CodeActionRoute,
     only: readonly string[],
-    offset?: number,
+    span?: Span,
     quiet = false,
-    whole = false,
   ): Promise<OfferedActions> {
-    const place = await this.place(tabId, offset, whole);
-    return { document: place?.document ?? null, actions: place ? await this.actionsAt(place, route, only, quiet) : [] };
+    const place = await this.place(tabId, span);
+    return { place, actions: place ? await this.actionsAt(place, route, only, quiet) : [] };
   }
 
   /** Null for an editor that no language server serves. */
-  protected async place(tabId: string, offset?: number, whole = false): Promise<ActionPlace | null> {
+  protected async place(tabId: string, span?: Span): Promise<ActionPlace | null> {
     const { ports } = this;
     const view = ports.presentation.resolve(tabId)?.editor.view;
     const document = ports.documentContext(tabId);
     if (!view || !document) return null;
     const { doc, selection } = view.state;
+    const madeFor = ports.presentation.markTexts();
     const isCurrent = (): boolean =>
       view.state.doc === doc &&
       ports.presentation.resolve(tabId)?.editor.view === view &&
       ports.documentContext(tabId)?.filePath === document.filePath;
-    const { main } = selection;
-    const at = offset ?? main.head;
-    const [from, to] = whole ? [0, doc.length] : main.empty ? [at, at] : [main.from, main.to];
+    const { from, to } = span ?? selection.main;
     const diagnostics = (await ports.diagnosticsAt(view, from, isCurrent)) ?? [];
     const range = { start: positionAtOffset(doc, from), end: positionAtOffset(doc, to) };
-    return { document, range, diagnostics, isCurrent };
+    return { document, madeFor, range, diagnostics, isCurrent };
   }
 
   protected async actionsAt(
@@ -81,26 +87,36 @@ export class CodeActionRequests {
     const asking = this.ports.request(document, params, { quiet: quiet || route === 'lint' });
     if (!quiet) this.#invoked.add(asking);
     const answer = await asking.finally(() => this.#invoked.delete(asking));
-    if (!isCurrent() || !Array.isArray(answer)) return [];
+    if (!Array.isArray(answer)) return [];
     return answer.filter(isCodeAction).filter((action) => wasAskedFor(action, route, only));
   }
 
-  /** Applies an action's edit and runs its command, if the editor still has the text of `document`. */
-  async run(tabId: string, document: LspDocument, offered: CodeAction, route: CodeActionRoute): Promise<boolean> {
+  /**
+   * Applies an action's edit, carried over what was typed since the server was asked, and runs its command. What the
+   * server has yet to make has to be for the text that the editor still has.
+   */
+  async run(
+    tabId: string,
+    { document, madeFor }: Pick<ActionPlace, 'document' | 'madeFor'>,
+    offered: CodeAction,
+    route: CodeActionRoute,
+  ): Promise<boolean> {
     const { presentation } = this.ports;
     const editor = presentation.resolve(tabId)?.editor;
-    const isCurrent = (): boolean =>
-      editor !== undefined &&
-      presentation.resolve(tabId)?.editor.view === editor.view &&
-      editor.getDoc() === document.text;
-    if (!isCurrent() || offered.disabled) return false;
+    if (!editor || offered.disabled) return false;
+    if (!offered.edit && editor.getDoc() !== document.text) {
+      presentation.notify(t('refactorPreview.typedMeanwhile', { label: offered.title }), true);
+      return false;
+    }
     if (typeof offered.command === 'string') {
       return this.execute(document, { ...offered, command: offered.command }, route);
     }
+    const present = presentation.markTexts();
     const action = await this.#resolved(document, offered, route);
-    if (action.disabled || !isCurrent()) return false;
+    if (action.disabled || presentation.resolve(tabId)?.editor.view !== editor.view) return false;
     const command = typeof action.command === 'object' ? action.command : undefined;
-    const outcome = action.edit ? await presentation.applyWorkspaceEdit(action.edit, action.title) : undefined;
+    const texts = offered.edit ? madeFor : present;
+    const outcome = action.edit ? await presentation.applyWorkspaceEdit(action.edit, action.title, texts) : undefined;
     // To discard the preview is a decision, not a failure.
     if (outcome === 'cancelled') return false;
     if (outcome === undefined ? !command : outcome !== 'applied') {

@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { MenuCommand, MenuEntry, MenuSubmenu } from '../../../../ui/menus/context-menu.ts';
+import { markText } from '../../base/text/text-marks.ts';
 import { openTestEditor, type } from '../../testing.ts';
 import type { ReviewOutcome } from '../contract.ts';
 import type { CodeAction, RefactorCodeActionPorts } from './contract.ts';
@@ -15,7 +16,7 @@ beforeAll(() => setLanguage('en'));
 /** A server that offers the same actions whatever it is asked for; an edit is the whole new text. */
 function setUp(offered: readonly unknown[], outcome: ReviewOutcome = 'applied', hasLinterFixes = false) {
   const editor = openTestEditor({ doc: 'run(1 + 2);\nconst later = 3;\n' });
-  const seen = { notices: [] as string[], menu: [] as readonly MenuEntry[], renamed: '' };
+  const seen = { notices: [] as string[], menu: [] as readonly MenuEntry[], renamed: '', typed: [] as boolean[] };
   const request = vi.fn<RefactorCodeActionPorts['request']>(async (_document, { method, extra }) => {
     if (method === 'workspace/executeCommand' && extra?.['command'] === 'fails') throw new Error('no such command');
     return method === 'codeAction/resolve' ? { ...(extra!['item'] as CodeAction), edit: 'resolved' } : offered;
@@ -26,7 +27,12 @@ function setUp(offered: readonly unknown[], outcome: ReviewOutcome = 'applied', 
       resolve: () => ({ filePath: '/p/a.ts', editor }),
       notify: (message) => void seen.notices.push(message),
       showContextMenu: (_x, _y, items) => (seen.menu = items),
-      async applyWorkspaceEdit(edit) {
+      markTexts() {
+        const text = markText(editor.view);
+        return () => text;
+      },
+      async applyWorkspaceEdit(edit, _title, madeFor) {
+        seen.typed.push(!madeFor('/p/a.ts')!.changesSince().empty);
         if (outcome === 'applied') editor.setDoc(edit as string, { undoable: true });
         return outcome;
       },
@@ -95,7 +101,10 @@ test('the light bulb asks only once the request of a menu is answered, which it 
   const { actions, request, seen } = setUp([]);
   const slow = Promise.withResolvers<unknown>();
   request.mockReturnValueOnce(slow.promise);
-  const asked = [actions.show('tab', 'quickfix'), actions.actions('tab', 'code-actions', ['quickfix'], 0, true)];
+  const asked = [
+    actions.show('tab', 'quickfix'),
+    actions.actions('tab', 'code-actions', ['quickfix'], { from: 0, to: 0 }, true),
+  ];
   await new Promise((resolve) => setTimeout(resolve));
   expect(request).toHaveBeenCalledOnce();
   slow.resolve([{ title: 'Fix' }]);
@@ -124,6 +133,33 @@ test.each<[object, ReviewOutcome, string[]]>([
   const { actions, seen } = setUp([{ title: 'Inline', kind: 'refactor.inline', ...action }], outcome);
   await actions.dedicated('tab', 'inline');
   expect(seen.notices).toEqual(notices);
+});
+
+test('a refactoring is asked for anew where its place went while somebody typed, and not made for a changed one', async () => {
+  const { actions, editor, request, seen } = setUp([{ title: 'Inline', kind: 'refactor.inline', edit: 'inlined' }]);
+  editor.view.dispatch({ selection: { anchor: 4, head: 9 } });
+  const asking = actions.dedicated('tab', 'inline');
+  editor.view.dispatch({ changes: { from: 0, insert: '// above\n' }, selection: { anchor: 2 } });
+  await asking;
+  const lines = request.mock.calls.map(([, { range }]) => [range!.start.line, range!.end.character]);
+  expect([lines, editor.getDoc(), seen.notices]).toEqual([[[1, 9]], 'inlined', []]);
+
+  const late = actions.dedicated('tab', 'inline');
+  type(editor, 'x');
+  await late;
+  expect([editor.getDoc(), seen.notices]).toEqual(['xinlined', [expect.stringContaining('was not applied')]]);
+});
+
+test.each([{ edit: 'sorted' }, { data: 1 }])('typing while the server works moves the edit of %j', async (action) => {
+  const { actions, editor, request, seen } = setUp([{ title: 'Sort', kind: 'source.organizeImports', ...action }]);
+  const answer = request.getMockImplementation()!;
+  const typesAt = 'data' in action ? 'codeAction/resolve' : 'textDocument/codeAction';
+  request.mockImplementation((document, params) => {
+    if (params.method === typesAt) setTimeout(() => type(editor, 'x'));
+    return new Promise((resolve) => setTimeout(() => resolve(answer(document, params)), 20));
+  });
+  await actions.organizeImports('tab');
+  expect(seen).toMatchObject({ typed: [true], notices: ['Imports organized'] });
 });
 
 test('an extraction is found by its title, and its new name is offered for renaming', async () => {

@@ -5,6 +5,7 @@ import type { LSP_CODE_ACTION_ROUTES } from '#contracts/shared/lsp/methods.ts';
 import type { LspDocument, LspRequestParams } from '#contracts/shared/lsp/records.ts';
 import type { MenuEntry } from '../../../../ui/menus/context-menu.ts';
 import type { EditorHandle } from '../../contract.ts';
+import type { MadeFor } from '../contract.ts';
 import type { ReviewOutcome } from '../contract.ts';
 
 /** What a language server offers to do. One whose `command` is a text is just that command. */
@@ -30,8 +31,10 @@ export interface CodeActionPresentation {
   resolve(tabId: string): { readonly filePath: string; readonly editor: Pick<EditorHandle, 'view' | 'getDoc'> } | null;
   notify(message: string, isError?: boolean): void;
   showContextMenu(x: number, y: number, items: readonly MenuEntry[]): void;
-  /** Passes an edit to the window's review, with the title as its label. */
-  applyWorkspaceEdit(edit: unknown, title: string): Promise<ReviewOutcome>;
+  /** The texts of all editors at this moment. */
+  markTexts(): MadeFor;
+  /** Passes an edit of such texts to the window's review, with the title as its label. */
+  applyWorkspaceEdit(edit: unknown, title: string, madeFor: MadeFor): Promise<ReviewOutcome>;
   /** What assistants offer for a line, counted from zero. */
   aiMenuItems?(filePath: string, line: number): readonly MenuEntry[];
   /** Makes the assistants' mark of the light bulb. */

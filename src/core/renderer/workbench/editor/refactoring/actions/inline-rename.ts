@@ -11,15 +11,22 @@ export interface RenameAnswer {
 
 /** The least distance from the window's edges. */
 const MARGIN_PX = 4;
+/** A person who is typing the name has noticed by then that there is nothing to rename. */
+const QUIET_MS = 1_000;
 
-/** Asks for a new name in a box below the selection. Null when the person leaves it, or the text changed meanwhile. */
+/**
+ * Asks for a new name in a box below the selection. Null when the person leaves it, or the text changed meanwhile. Where
+ * the present name is still being asked for, `prepared` brings it; an empty one ends the box.
+ */
 export function inlineRenameInput(
   view: EditorView,
   placeholder: string,
   isCurrent: () => boolean,
+  prepared?: Promise<string>,
 ): Promise<RenameAnswer | null> {
   const { doc } = view.state;
-  const label = t('language.renameTitle', { name: placeholder });
+  const labelFor = (name: string): string => t('language.renameTitle', { name });
+  const label = labelFor(placeholder);
   const input = element('input', {
     type: 'text',
     class: 'v-input',
@@ -48,12 +55,36 @@ export function inlineRenameInput(
     resolve(isAnswer ? { name, preview } : null);
   }
 
+  const leave = (preview: boolean | null): void => {
+    finish(preview);
+    view.focus();
+  };
+  let quiet = 0;
+  /** Takes what is typed on for a name that there isn't, so that it changes no code. */
+  const endWhenQuiet = (): void => {
+    clearTimeout(quiet);
+    quiet = window.setTimeout(() => !signal.aborted && leave(null), QUIET_MS);
+  };
+  const showPrepared = (name: string): void => {
+    if (signal.aborted) return;
+    if (name === '') {
+      input.readOnly = true;
+      hint.remove();
+      endWhenQuiet();
+    } else if (name !== placeholder) {
+      for (const one of [box, input]) one.ariaLabel = labelFor(name);
+      if (input.value !== placeholder) return;
+      input.value = name;
+      input.select();
+    }
+  };
+
   const onKey = (event: KeyboardEvent): void => {
     event.stopPropagation();
+    if (input.readOnly) endWhenQuiet();
     if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
-    finish(event.key === 'Enter' ? event.shiftKey : null);
-    view.focus();
+    leave(event.key === 'Enter' && !input.readOnly ? event.shiftKey : null);
   };
   input.addEventListener('keydown', onKey, { signal });
   input.addEventListener('blur', () => finish(null), { signal });
@@ -62,6 +93,9 @@ export function inlineRenameInput(
   place(box, view);
   input.focus();
   input.select();
+  // Somebody who types in the code by now has given it up.
+  if (document.activeElement !== input) finish(null);
+  prepared?.then(showPrepared, () => showPrepared(''));
   return promise;
 }
 

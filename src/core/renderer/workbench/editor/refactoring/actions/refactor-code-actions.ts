@@ -1,11 +1,12 @@
 import type { Extension } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { COMMAND_LABEL_KEYS } from '#core/shared/settings/commands.ts';
+import { isTyping } from '../../../../ui/kit/keyboard.ts';
 import type { MenuCommand, MenuEntry } from '../../../../ui/menus/context-menu.ts';
+import { markText } from '../../base/text/text-marks.ts';
 import { messageOf } from '../written-edits.ts';
-import { CodeActionRequests, type ActionPlace } from './code-action-requests.ts';
+import { CodeActionRequests, type ActionPlace, type OfferedActions } from './code-action-requests.ts';
 import type { CodeAction, CodeActionMenuKind, CodeActionRoute } from './contract.ts';
 import { extractedNameSpan } from './extracted-name.ts';
 import { GROUPS, KINDS, matchesRefactoring, refactoringGroup, type DedicatedRefactoring } from './refactorings.ts';
@@ -18,7 +19,7 @@ interface Point {
 /** An action, with the server that it came from. */
 interface Offer {
   readonly action: CodeAction;
-  readonly document: LspDocument;
+  readonly place: ActionPlace;
   readonly route: CodeActionRoute;
 }
 
@@ -27,6 +28,9 @@ const ROUTES: Readonly<Record<CodeActionMenuKind, CodeActionRoute>> = {
   refactor: 'refactor',
   source: 'organize-imports',
 };
+
+/** How often a command asks anew because somebody typed before the server had answered. */
+const MOST_ASKS = 5;
 
 /** From the editor's corner, for a menu whose cursor is out of view. */
 const MENU_INSET_PX = 40;
@@ -62,17 +66,19 @@ export class RefactorCodeActions extends CodeActionRequests {
     const view = this.#viewOf(tabId);
     if (!view) return;
     const isCurrent = this.#current(tabId, view);
-    const place = await this.place(tabId, offset);
+    const { main } = view.state.selection;
+    const span = offset === undefined || !main.empty ? main : { from: offset, to: offset };
+    const place = await this.place(tabId, span);
     const offers = await this.#offers(place, kind);
     const hasRefactorings = kind === 'quickfix' && (offers.length === 0 || !view.state.selection.main.empty);
     const refactorings = hasRefactorings && isCurrent() ? await this.#offers(place, 'refactor') : [];
     if (!isCurrent()) return;
-    const entryOf = ({ action, document, route }: Offer): MenuCommand => ({
+    const entryOf = ({ action, place: asked, route }: Offer): MenuCommand => ({
       label: `${route === 'refactor' ? '◇' : '\u{1F4A1}'} ${action.title}`,
       disabled: Boolean(action.disabled),
       title: action.disabled?.reason,
       action: () => {
-        if (isCurrent()) this.#inBackground(this.run(tabId, document, action, route));
+        if (isCurrent()) this.#inBackground(this.run(tabId, asked, action, route));
       },
     });
     const entries: MenuEntry[] = kind === 'refactor' ? grouped(offers, entryOf) : offers.map(entryOf);
@@ -98,20 +104,21 @@ export class RefactorCodeActions extends CodeActionRequests {
       return;
     }
     const { view } = editor;
-    const isCurrent = this.#current(tabId, view);
-    const matching = async (kind: string): Promise<CodeAction[]> =>
-      (await this.actions(tabId, 'refactor', [kind])).actions.filter((action) => matchesRefactoring(action, command));
-    let offered = await matching(KINDS[command]);
-    if (offered.length === 0 && isCurrent()) offered = await matching('refactor');
-    if (!isCurrent()) return;
-    const action = offered.find(({ disabled }) => !disabled);
-    if (!action) {
-      this.#tellUnavailable(command, context.languageId, offered[0]?.disabled?.reason);
+    const offer = await this.#offered(tabId, view, command);
+    if (this.#viewOf(tabId) !== view) return;
+    if (!offer?.place) {
+      presentation.notify(t('refactorPreview.typedMeanwhile', { label: t(COMMAND_LABEL_KEYS[command]) }), true);
       return;
     }
-    const applied = await this.run(tabId, context, action, 'refactor');
-    if (!applied || !command.startsWith('extract-') || this.#viewOf(tabId) !== view) return;
-    const name = extractedNameSpan(context.text, editor.getDoc());
+    const { place, actions } = offer;
+    const action = actions.find(({ disabled }) => !disabled);
+    if (!action) {
+      this.#tellUnavailable(command, context.languageId, actions[0]?.disabled?.reason);
+      return;
+    }
+    const applied = await this.run(tabId, place, action, 'refactor');
+    if (!applied || !command.startsWith('extract-') || this.#viewOf(tabId) !== view || isTyping()) return;
+    const name = extractedNameSpan(place.document.text, editor.getDoc());
     if (!name) return;
     view.dispatch({ selection: { anchor: name.from, head: name.to }, scrollIntoView: true });
     await this.ports.renameInline(tabId);
@@ -121,23 +128,43 @@ export class RefactorCodeActions extends CodeActionRequests {
     const { presentation } = this.ports;
     const route = 'organize-imports';
     const view = this.#viewOf(tabId);
-    const doc = view?.state.doc;
-    const { document, actions } = await this.actions(tabId, route, ['source.organizeImports'], undefined, false, true);
-    if (this.#viewOf(tabId) !== view || view?.state.doc !== doc) return;
+    const all = { from: 0, to: view?.state.doc.length ?? 0 };
+    const { place, actions } = await this.actions(tabId, route, ['source.organizeImports'], all);
+    if (this.#viewOf(tabId) !== view) return;
     const action = actions.find(({ disabled }) => !disabled);
-    if (!document || !action) presentation.notify(t('language.organizeImportsUnavailable'));
-    else if (await this.run(tabId, document, action, route)) presentation.notify(t('language.organizeImportsDone'));
+    if (!place || !action) presentation.notify(t('language.organizeImportsUnavailable'));
+    else if (await this.run(tabId, place, action, route)) presentation.notify(t('language.organizeImportsDone'));
+  }
+
+  /**
+   * What is offered for a refactoring of the selection of this moment, wherever that is once the server has answered. Null
+   * when somebody typed in it, or never paused.
+   */
+  async #offered(tabId: string, view: EditorView, command: DedicatedRefactoring): Promise<OfferedActions | null> {
+    const { from, to } = view.state.selection.main;
+    const text = markText(view);
+    for (let asks = 0; asks < MOST_ASKS && this.#viewOf(tabId) === view; asks++) {
+      const changes = text.changesSince();
+      if (!changes.empty && changes.touchesRange(from, to) !== false) return null;
+      const span = { from: changes.mapPos(from), to: changes.mapPos(to) };
+      for (const kind of [KINDS[command], 'refactor']) {
+        const { place, actions } = await this.actions(tabId, 'refactor', [kind], span);
+        if (!place?.isCurrent()) break;
+        const matching = actions.filter((action) => matchesRefactoring(action, command));
+        if (matching.length > 0 || kind === 'refactor') return { place, actions: matching };
+      }
+    }
+    return null;
   }
 
   /** What all servers offer that are asked for this menu. */
   async #offers(place: ActionPlace | null, kind: CodeActionMenuKind, quiet = false): Promise<Offer[]> {
     if (!place) return [];
-    const { document } = place;
-    const asksLinter = kind === 'quickfix' && this.ports.hasLinterFixes(document.filePath);
+    const asksLinter = kind === 'quickfix' && this.ports.hasLinterFixes(place.document.filePath);
     const routes: readonly CodeActionRoute[] = asksLinter ? [ROUTES[kind], 'lint'] : [ROUTES[kind]];
     const asked = routes.map(async (route) => {
       const actions = await this.actionsAt(place, route, [kind], quiet);
-      return actions.map((action) => ({ action, document, route }));
+      return actions.map((action) => ({ action, place, route }));
     });
     return (await Promise.all(asked)).flat();
   }

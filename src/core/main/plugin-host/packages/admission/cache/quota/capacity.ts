@@ -68,9 +68,9 @@ export function checkPluginPackageCacheCapacityLocked(input: CapacityInput): voi
 }
 
 /** Reserves room for the candidate of one install or update. */
-export function reservePluginPackageCache(
+export async function reservePluginPackageCache(
   input: CapacityInput & { readonly candidateDigest: string },
-): CacheReservation {
+): Promise<CacheReservation> {
   const { cacheRoot, candidateDigest, candidateBytes, candidateCached, retiringBytes = 0 } = input;
   function* reserve(): CacheReadProgram<CreatedReservation> {
     yield* checkCapacity(input);
@@ -78,7 +78,7 @@ export function reservePluginPackageCache(
     const cacheBytes = candidateCached === true ? 0 : candidateBytes;
     return yield* createQuotaReservation(cacheRoot, candidateDigest, cacheBytes, retiringBytes);
   }
-  return runCacheReadSync(quotaTransaction(cacheRoot, reserve())).reservation;
+  return (await runCacheReadAsync(quotaTransaction(cacheRoot, reserve()))).reservation;
 }
 
 /** Reserves room for all those candidates that are not in the cache yet, or for none. */

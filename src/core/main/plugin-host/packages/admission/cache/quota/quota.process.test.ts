@@ -72,7 +72,7 @@ test('generations, inventories and rollback sets count; locks and installed pack
   expect(usage).toThrow('unsafe cache entry');
 });
 
-test('the budget may be reached and not passed, with what others have reserved', () => {
+test('the budget may be reached and not passed, with what others have reserved', async () => {
   const { cacheRoot, roots, put } = profile();
   const reserve = (digit: string, candidateBytes: number, retiringBytes = 0, candidateCached = false) =>
     reservePluginPackageCache({
@@ -84,9 +84,9 @@ test('the budget may be reached and not passed, with what others have reserved',
     });
   put(cacheRoot, `${name('a')}/file`, PLUGIN_PACKAGE_CACHE_MAX_BYTES - 100);
   writeFileSync(path.join(cacheRoot, `.quota.${spawnSync('true').pid}.${'0'.repeat(24)}.reserve`), '');
-  reserve('b', 50, 10);
-  expect(() => reserve('c', 41)).toThrow('exceed 4 GiB');
-  reserve('a', 5000, 40, true);
+  await reserve('b', 50, 10);
+  await expect(reserve('c', 41)).rejects.toThrow('exceed 4 GiB');
+  await reserve('a', 5000, 40, true);
   put(cacheRoot, `${name('b')}/file`, 50);
   expect(runCacheReadSync(reservationBytes(cacheRoot))).toBe(50);
 });

@@ -5,10 +5,10 @@ import path from 'node:path';
 import { isTemporaryName } from '../../../../../filesystem/durable/temporary-file.ts';
 import { errorCode } from '../../../../../filesystem/file-errors.ts';
 import { PluginPackageCacheCapacityError } from '../contract.ts';
-import { PLUGIN_PACKAGE_CACHE_MAX_BYTES } from '../limits.ts';
+import { PLUGIN_PACKAGE_CACHE_MAX_BYTES, WALK_PAUSE_ENTRIES } from '../limits.ts';
 import { isSingleFile } from '../reads/entries.ts';
 import { examineIfPresent, listNames } from '../reads/file-steps.ts';
-import type { CacheReadProgram } from '../reads/program.ts';
+import { type CacheReadProgram, pause } from '../reads/program.ts';
 import {
   GATE_NAME,
   isInstalledInventoryName,
@@ -38,7 +38,9 @@ export function* cacheUsage(cacheRoot: string, pluginsRoot: string): CacheReadPr
 
 export function* regularTreeBytes(directory: string): CacheReadProgram<number> {
   let total = 0;
-  for (const name of yield* namesIn(directory, 'unsafe cache directory')) {
+  const names = yield* namesIn(directory, 'unsafe cache directory');
+  for (const [index, name] of names.entries()) {
+    if (index % WALK_PAUSE_ENTRIES === 0) yield* pause();
     const entry = path.join(directory, name);
     const status = yield* examineIfPresent(entry);
     total = withinBudget(total + (status?.isDirectory() ? yield* regularTreeBytes(entry) : fileBytes(status)));

@@ -12,7 +12,6 @@ import {
   type PackageRow,
   type WindowsPorts,
 } from '../contract.ts';
-import { validateInventory } from '../reads/cache-read-budget.ts';
 import { inspectRoot, isWindows } from '../reads/cache-root.ts';
 import { digestChanged } from '../reads/descriptor-read.ts';
 import { isSameIdentity, isSealedDirectory } from '../reads/entries.ts';
@@ -147,27 +146,27 @@ export function verifyGeneration(
 }
 
 /** False for a generation that is absent. One that is there and does not prove its digest fails. */
-export function hasVerifiedGeneration(
+export function* hasVerifiedGenerationSteps(
   root: string,
   digest: string,
   artifacts: ArtifactHashes,
-  limits: CacheLimits = {},
-  windows: WindowsPorts = {},
-): boolean {
-  validateInventory(artifacts, digest, limits);
+  limits: CacheLimits,
+  windows: WindowsPorts,
+): CacheReadProgram<boolean> {
   inspectRoot(root, windows);
   const directory = generationDirectory(root, digest);
   if (statusIfPresent(directory) === undefined) return false;
-  verifyGeneration(directory, digest, { artifacts, limits }, windows);
+  checkWindowsTree(windows, directory);
+  yield* verifyGenerationSteps(directory, digest, { artifacts, limits });
   return true;
 }
 
 /** For a caller that holds the digest's gate. It loses its name first, so that a crash never leaves half of it there. */
-export function removeGeneration(root: string, digest: string): void {
+export function removeGeneration(root: string, digest: string, removeTree = removeEntry): void {
   const directory = generationDirectory(root, digest);
   const leaving = freshStagingPath(root, digest);
   if (statusOf(directory).isDirectory()) chmodSync(directory, PRIVATE_DIRECTORY_MODE);
   renameSync(directory, leaving);
   fsyncDirectory(root);
-  removeEntry(leaving);
+  removeTree(leaving);
 }

@@ -17,10 +17,12 @@ import { provenPackageDigest } from '../content/digest.ts';
 import { pluginPackageDigestFromDirectory } from '../content/directory-inventory.ts';
 import { PluginPackageCacheError, type ArtifactHashes } from '../contract.ts';
 import { MAX_GENERATIONS, MAX_RECORD_BYTES } from '../limits.ts';
-import { withPluginPackageQuotaGate } from '../quota/transaction.ts';
+import { retryWhilePackageCacheBusy, withPluginPackageQuotaGate } from '../quota/transaction.ts';
 import { statusIfPresent } from '../reads/file-steps.ts';
-import { inspectTree } from '../reads/tree-walk.ts';
+import { type CacheReadProgram, pause, runCacheReadAsync, runCacheReadSync } from '../reads/program.ts';
+import { inspectTreeSteps } from '../reads/tree-walk.ts';
 import {
+  checkedGeneration,
   installedGeneration,
   installedInventoryStore,
   installedInventoryText,
@@ -53,10 +55,30 @@ export function admitInstalledPackageInventory(
   directory: string,
   digest: string,
   artifacts: ArtifactHashes,
+  candidate?: boolean,
+  pluginsRoot?: string,
+): void {
+  const expected = runCacheReadSync(snapshotGeneration(id, directory, digest, artifacts));
+  recordGeneration(cacheRoot, id, expected, candidate, pluginsRoot);
+}
+
+/** The same without holding up the host, however many files there are and however busy the cache is. */
+export async function admitInstalledPackageInventoryAsync(
+  ...[cacheRoot, id, directory, digest, artifacts, candidate, pluginsRoot]: Parameters<
+    typeof admitInstalledPackageInventory
+  >
+): Promise<void> {
+  const expected = await runCacheReadAsync(snapshotGeneration(id, directory, digest, artifacts));
+  await retryWhilePackageCacheBusy(() => recordGeneration(cacheRoot, id, expected, candidate, pluginsRoot));
+}
+
+function recordGeneration(
+  cacheRoot: string,
+  id: string,
+  expected: InstalledGeneration,
   candidate = false,
   pluginsRoot = path.join(path.dirname(cacheRoot), 'plugins'),
 ): void {
-  const expected = snapshotGeneration(id, directory, digest, artifacts);
   const file = installedInventoryPath(cacheRoot, id);
   if (isRecorded(readInstalledInventory(file, id), expected)) return;
   withPluginPackageQuotaGate(cacheRoot, () => {
@@ -85,14 +107,14 @@ function isRecorded(inventory: InstalledInventory | null, expected: InstalledGen
 }
 
 /** Its callers have just proved every byte of the generation. */
-function snapshotGeneration(
+function* snapshotGeneration(
   id: string,
   directory: string,
   digest: string,
   artifacts: ArtifactHashes,
-): InstalledGeneration {
+): CacheReadProgram<InstalledGeneration> {
   const sizes = new Map<string, number>();
-  const [manifestRow] = inspectTree(
+  const [manifestRow] = yield* inspectTreeSteps(
     directory,
     artifacts,
     true,
@@ -102,6 +124,7 @@ function snapshotGeneration(
       observer: (relative, status) => void sizes.set(relative, Number(status.size)),
     },
   );
+  yield* pause();
   if (provenPackageDigest(sizes, artifacts) !== digest) {
     throw new PluginPackageCacheError('installed snapshot digest changed');
   }
@@ -109,11 +132,15 @@ function snapshotGeneration(
   const manifest = parsePluginManifestJson(manifestRow.bytes);
   if (manifest.id !== id) throw new PluginPackageCacheError('installed snapshot id changed');
   validatePluginArtifactGraph(manifest, sizes);
+  yield* pause();
   const kinds = projectPluginArtifactKinds(manifest, sizes.keys());
-  return installedGeneration(
+  yield* pause();
+  const generation = installedGeneration(
     digest,
     Array.from(kinds, ([name, kind]) => [name, { kind, size: sizes.get(name)!, sha256: artifacts.get(name)! }]),
   );
+  yield* pause();
+  return checkedGeneration(generation);
 }
 
 /** A plugin that is switched off holds no generation, yet its version must be able to run after a declined update. */

@@ -13,6 +13,7 @@ import {
   unlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { chmod, readdir, rmdir, unlink } from 'node:fs/promises';
 import path from 'node:path';
 
 import { PRIVATE_DIRECTORY_MODE } from '../../../../../filesystem/durable/limits.ts';
@@ -129,6 +130,16 @@ export function removePrivateTree(directory: string): void {
   chmodSync(directory, PRIVATE_DIRECTORY_MODE);
   for (const name of readdirSync(directory)) removeEntry(path.join(directory, name));
   rmdirSync(directory);
+}
+
+/** The same without holding up the host, for a tree that only this process knows. */
+export async function removePrivateTreeAsync(directory: string): Promise<void> {
+  await chmod(directory, PRIVATE_DIRECTORY_MODE);
+  for (const entry of await readdir(directory, { withFileTypes: true })) {
+    const target = path.join(directory, entry.name);
+    await (entry.isDirectory() ? removePrivateTreeAsync(target) : unlink(target));
+  }
+  await rmdir(directory);
 }
 
 export function removeEntry(target: string): void {
