@@ -17,11 +17,29 @@ const rangeAt = ([line, character, endLine, endCharacter]: Place) => ({
 
 test.each<[string, string, Place, Place, Place | undefined]>([
   ['below new lines', `new = 1\n${DISK}`, [1, 0, 3, 14], [1, 4, 1, 7], [0, 0, 2, 14]],
-  ['whose last line is being typed', DISK.replace('return tax', 'return tax + 1'), [0, 0, 2, 18], [0, 4, 0, 7], [0, 0, 2, 0]],
-  ['that gets further lines', DISK.replace('return tax', 'tax += 1\n    return t'), [0, 0, 3, 12], [0, 4, 0, 7], [0, 0, 2, 0]],
+  [
+    'whose last line is being typed',
+    DISK.replace('return tax', 'return tax + 1'),
+    [0, 0, 2, 18],
+    [0, 4, 0, 7],
+    [0, 0, 2, 0],
+  ],
+  [
+    'that gets further lines',
+    DISK.replace('return tax', 'tax += 1\n    return t'),
+    [0, 0, 3, 12],
+    [0, 4, 0, 7],
+    [0, 0, 2, 0],
+  ],
   ['with another name', DISK.replace('fee(n)', 'charge(n)'), [0, 0, 2, 14], [0, 4, 0, 10], undefined],
   ['that is the file itself, with new lines on top', `new = 1\n${DISK}`, [0, 0, 6, 0], [0, 0, 0, 0], [0, 0, 5, 0]],
-  ['that is the file itself, with new lines at both ends', `new = 1\n${DISK}new = 2`, [0, 0, 6, 7], [0, 0, 0, 0], [0, 0, 5, 0]],
+  [
+    'that is the file itself, with new lines at both ends',
+    `new = 1\n${DISK}new = 2`,
+    [0, 0, 6, 7],
+    [0, 0, 0, 0],
+    [0, 0, 5, 0],
+  ],
   ['that is the file itself, told as its start', `new = 1\n${DISK}`, [0, 0, 0, 0], [0, 0, 0, 0], [0, 0, 0, 0]],
   ['that is new and first', `def x(): pass\n${DISK}`, [0, 0, 0, 13], [0, 4, 0, 5], undefined],
 ])('a caller %s is told by its lines on disk', async (_name, held, range, selection, expected) => {
