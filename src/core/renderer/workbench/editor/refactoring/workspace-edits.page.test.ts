@@ -161,10 +161,12 @@ test.each(['stays closed', 'is opened again and typed in'])(
     }
     const edit = { changes: { '/p/a.ts': [replace(1, 0, 3, 'TWO')] } };
     expect(await edits.review.review(edit, { label: 'Fix', madeFor })).toBe('failed');
-    expect([Object.values({ ...files(), ...window.texts() }).join().includes('TWO'), window.notices.length]).toEqual([
-      false,
-      1,
-    ]);
+    expect([
+      Object.values({ ...files(), ...window.texts() })
+        .join()
+        .includes('TWO'),
+      window.notices.length,
+    ]).toEqual([false, 1]);
   },
 );
 
