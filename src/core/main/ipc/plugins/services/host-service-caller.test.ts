@@ -114,7 +114,8 @@ test('a call that nobody serves, or that the person must allow, says so', async 
   foreign.scope = null;
   await expect(foreign.calls.call(target, null)).rejects.toMatchObject({ code: 'host_service_credential_ungranted' });
   foreign.resolution = { ok: false, code: 'host_service_undeclared', detail: 'none named notes' };
-  await expect(foreign.calls.call(target, null)).rejects.toThrow('none named notes');
+  // A plugin gets only the text.
+  await expect(foreign.calls.call(target, null)).rejects.toThrow('host_service_undeclared: none named notes');
 });
 
 test('the managed agent runtime gets its secrets from two places, and answers its failures', async () => {

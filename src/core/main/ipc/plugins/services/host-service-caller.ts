@@ -39,8 +39,11 @@ interface Target {
   readonly operationId: string;
 }
 
+/** A plugin gets only the text, so the code stands in it. */
+const refusal = (code: string, detail: string) => codedError(code, `${code}: ${detail}`);
+
 function granted(resolution: HostServiceResolution): HostServiceGrant {
-  if (!resolution.ok) throw codedError(resolution.code, resolution.detail);
+  if (!resolution.ok) throw refusal(resolution.code, resolution.detail);
   return resolution;
 }
 
@@ -58,7 +61,7 @@ export class PluginHostServiceCalls {
     const { pluginId, grant } = this.#grantOf(target);
     if (dispatchers.hostServiceRequiresPermission(grant)) {
       const detail = 'This product host-service operation requires an explicit permission action';
-      throw codedError('host_service_permission_required', detail);
+      throw refusal('host_service_permission_required', detail);
     }
     const { installationId, scopeKey } = this.#hangFromConsent(pluginId, grant);
 
@@ -133,7 +136,7 @@ export class PluginHostServiceCalls {
     const isForeign = grant.credential === 'foreign-app';
     const scopeKey = isForeign ? this.#ports.foreignCredentialScope(pluginId, grant) : null;
     if (isForeign && scopeKey === null) {
-      throw codedError('host_service_credential_ungranted', 'Foreign credential authority moved before dispatch');
+      throw refusal('host_service_credential_ungranted', 'Foreign credential authority moved before dispatch');
     }
     const { installationId } = this.#ports.plugins.hostServiceEffectSubject(pluginId);
     this.#ports.hostServiceCallsHangFromConsent(installationId, scopeKey);
