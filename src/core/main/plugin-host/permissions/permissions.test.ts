@@ -47,6 +47,7 @@ it.each([
 it("says that another application's credential is allowed once each flow is, and asks for those that aren't", async () => {
   const journal = new PluginConsentJournal();
   onTestFinished(() => journal.dispose());
+  const subject = { ...SUBJECT, installationId: journal.installationFor('p') };
   const runtime = () => ({ manifest, admission: { tier: 'product' as const } });
   const manifest = manifestWith({ capabilities: ['external-credential'] });
   const missing = new Set(['quota', 'usage']);
@@ -54,13 +55,17 @@ it("says that another application's credential is allowed once each flow is, and
   const asked: string[] = [];
   const review = createPluginPermissionReview({
     journal,
-    capabilities: new PluginCapabilityAuthority({ runtime, journal: () => journal, subject: () => SUBJECT }),
+    capabilities: new PluginCapabilityAuthority({ runtime, journal: () => journal, subject: () => subject }),
     manifest: () => manifest,
-    consentSubject: () => SUBJECT,
+    consentSubject: () => subject,
     assertCurrent() {},
     credentialsToAllow: () => [...missing],
     async authorizeCredential(_id, localId) {
       const outcome = answers[asked.push(localId) - 1]!;
+      const decision = outcome === 'authorized' ? 'grant' : 'deny';
+      const scope = { operations: [`${localId}:read`] };
+      const answer = { capability: 'external-credential', scope, decision, grantSource: 'user', userGesture: true } as const;
+      journal.record({ subject, ...answer });
       if (outcome === 'cancelled') return { outcome };
       missing.delete(localId);
       return { outcome, sourceRevision: 1 };

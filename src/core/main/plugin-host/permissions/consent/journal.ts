@@ -15,6 +15,7 @@ import type {
 } from './contract.ts';
 import { PluginConsentExpiryClock } from './expiry-clock.ts';
 import { isSelected, requestIssue, revokedRow, rowFor, rowKeyFor, sourceRank, survives } from './rows.ts';
+import { consentScopeKey } from './scopes.ts';
 
 export interface PluginConsentJournalOptions {
   /** Without one the journal lives in memory. */
@@ -141,7 +142,10 @@ export class PluginConsentJournal {
     return row && (row.expiresAt === null || row.expiresAt > now) ? row : null;
   }
 
-  /** True also when nothing was ever decided. An answer given to another package, scope or time refuses. */
+  /**
+   * True also when nothing was ever decided. An answer given to another package or time refuses; one about another scope
+   * says nothing of this one.
+   */
   permits(
     subject: PluginConsentSubject,
     capability: string,
@@ -150,7 +154,10 @@ export class PluginConsentJournal {
   ): boolean {
     const row = this.current(subject, capability, scope, now);
     if (row) return row.decision === 'grant';
-    return !this.snapshot(subject.installationId).some((other) => other.capability === capability);
+    const scopeKey = consentScopeKey(scope);
+    return !this.snapshot(subject.installationId).some(
+      (other) => other.capability === capability && other.scopeKey === scopeKey,
+    );
   }
 
   record(request: PluginConsentRequest, now = Date.now()): PluginConsentOutcome {
