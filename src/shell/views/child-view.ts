@@ -18,6 +18,7 @@ import { allowLocalNetwork } from '../browser/permissions.ts';
 import type { ProtocolSession, Result } from '../browser/protocol.ts';
 import { Emitter } from '../emitter.ts';
 import { closeAll } from '../ports/page-ports.ts';
+import type { PressedKey } from '../wire/pressed-keys.ts';
 import type { Arrival, ViewNote } from '../wire/view-notes.ts';
 import { ViewAddresses } from './view-addresses.ts';
 import { captureArea, frameAttributes, stepForKey } from './view-details.ts';
@@ -30,6 +31,13 @@ type Events = Record<ViewEvent, []> & {
   gone: [reason: string, exitCode: number];
   console: [level: ConsoleLevel, text: string];
 };
+
+/** Answers behind all input that is on its way to the page: the next picture waits for that, but none comes out of sight. */
+const HAS_KEYBOARD = `new Promise((answer) => {
+  const look = () => answer(document.hasFocus());
+  requestAnimationFrame(() => setTimeout(look));
+  setTimeout(look, 100);
+})`;
 
 /** What the browser answers for a load that left the frame as it was. */
 const ABORTED = 'net::ERR_ABORTED';
@@ -59,6 +67,7 @@ export class ShellView implements ChildView {
   #bounds: Rect = { x: 0, y: 0, width: 0, height: 0 };
   #isWanted = false;
   #placed = '';
+  #lastKeys: Promise<unknown> = Promise.resolve();
   destroyed = false;
 
   /** Without a layer the window has no document. */
@@ -222,6 +231,7 @@ export class ShellView implements ChildView {
       hold: (held) => this.#requests.hold(held, (paused) => this.#owner.decide(held, paused)),
       navigated: this.#owner.navigated,
       note: (note) => this.#note(note),
+      keysHeld: (settle) => this.#inOrder(() => this.#settleKeys(settle)),
       console: (level, text) => this.#events.emit('console', level, text),
       gone: (reason, exitCode) => {
         if (this.destroyed) return;
@@ -248,10 +258,27 @@ export class ShellView implements ChildView {
     else if (note[0] === 'title') this.#loads.titled(String(note[1]));
     else if (note[0] === 'loaded') this.#loads.loaded();
     else if (note[0] === 'key') this.#press(note[1]);
+    else if (note[0] === 'pressed') this.#layer?.tell('pressed', this.id, note[1]);
     else if (note[0] === 'focus') {
+      if (!note[1]) this.#inOrder(() => this.#typeStrayKeys());
       this.#layer?.ports.focusChanged();
       if (note[1]) this.#events.emit('focus');
     }
+  }
+
+  /** Keys that its page got by taking the keyboard go where the person is. */
+  async #settleKeys(settle: (isMeant: boolean) => Promise<readonly PressedKey[]>): Promise<void> {
+    const keys = await settle((await this.#layer?.isEntered(this.id)) ?? true);
+    if (keys.length > 0) this.#layer?.tell('wait', keys);
+  }
+
+  /** Once no frame of its page believes to have the keyboard any more, all its keys were told. */
+  async #typeStrayKeys(): Promise<void> {
+    if (!(await this.#frame?.run(HAS_KEYBOARD, BRIDGE_WORLD))) this.#layer?.tell('type');
+  }
+
+  #inOrder(act: () => Promise<void>): void {
+    this.#lastKeys = this.#lastKeys.then(act).catch(() => null);
   }
 
   #press(input: KeyInput): void {

@@ -89,8 +89,13 @@ export class ViewLayer {
   }
 
   /** Calls are carried out in the order made. One to a document that is gone does nothing. */
-  tell<Name extends 'place' | 'focus' | 'remove'>(name: Name, ...values: Parameters<ViewFrames[Name]>): void {
+  tell<Name extends Exclude<keyof ViewFrames, 'add'>>(name: Name, ...values: Parameters<ViewFrames[Name]>): void {
     this.#call(name, values).catch(() => null);
+  }
+
+  /** Whether the person is in a view. */
+  async isEntered(id: number): Promise<boolean> {
+    return (await this.#call('isEntered', [id]))['value'];
   }
 
   forget(owner: FrameOwner): void {

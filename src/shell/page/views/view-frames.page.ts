@@ -1,5 +1,6 @@
 // Runs in the shell's world of a window's page when that gets its first view.
 import { VIEW_FRAMES_GLOBAL, type ViewFrames } from '../../wire/view-notes.ts';
+import { LateKeys } from './late-keys.ts';
 
 declare const scheduler: { postTask(task: () => void, options: { priority: 'user-blocking' }): Promise<void> };
 
@@ -29,9 +30,16 @@ function endActivation(): void {
   document.createElement('input').showPicker();
 }
 
-/** By then a page has heard that the keyboard is elsewhere, and may not take it any more. */
+/** By then a page has heard that the keyboard is elsewhere. */
 const HEARD_MS = 1_000;
+/** By then what a click in a page allowed is over, and it may not take the keyboard any more. */
+const ALLOWED_MS = 6_000;
 let returnedAt = Number.NEGATIVE_INFINITY;
+let leftAt = 0;
+/** The view that has the keyboard. */
+let holder: Element | null = null;
+/** It took the keyboard by itself. */
+let isTaken = false;
 /** Where the pointer lay when the keyboard came back: a person who goes to a page moves it there, and presses. */
 let pointed: Element | null = null;
 let focused: HTMLElement | null = null;
@@ -42,14 +50,23 @@ window.addEventListener('focusin', follow, true);
 window.addEventListener('focus', () => {
   endActivation();
   returnedAt = performance.now();
+  leftAt = Date.now();
+  isTaken = false;
   pointed = root.querySelector(':hover');
+  // Its page may have got keys that were pressed since the click here.
+  if (holder?.isConnected) lateKeys.wait();
+  holder = null;
 });
+const lateKeys = new LateKeys(() => document.hasFocus() && root.activeElement === null);
 const mayLeave = (): void => void (returnedAt = Number.NEGATIVE_INFINITY);
 window.addEventListener('keydown', ({ key }) => key === 'Tab' && mayLeave(), true);
 window.addEventListener('blur', () => {
   const frame = root.activeElement;
-  const isPressed = frame !== pointed && frame?.matches(':hover');
-  if (!frame || isPressed || performance.now() - returnedAt > HEARD_MS) return;
+  holder = frame;
+  const late = performance.now() - returnedAt;
+  const isPressed = frame?.matches(':hover') && (frame !== pointed || late > HEARD_MS);
+  if (!frame || isPressed || late > ALLOWED_MS) return;
+  isTaken = true;
   // The page has moved the focus within itself, and taken the keyboard along. Nobody gets it while it moves.
   const takeBack = (): void => {
     if (root.activeElement === frame) focused?.focus();
@@ -78,9 +95,16 @@ const viewFrames: ViewFrames = {
     mayLeave();
     frames.get(id)?.focus();
   },
+  pressed(id, at) {
+    if (at > leftAt && root.activeElement === frames.get(id)) isTaken = false;
+  },
+  isEntered: (id) => !isTaken && root.activeElement === frames.get(id),
+  wait: (keys) => lateKeys.wait(keys),
+  type: () => lateKeys.type(),
   remove(id) {
     frames.get(id)?.remove();
     frames.delete(id);
+    lateKeys.type();
   },
 };
 Object.assign(globalThis, { [VIEW_FRAMES_GLOBAL]: viewFrames });

@@ -1,0 +1,42 @@
+import type { PressedKey } from '../../wire/pressed-keys.ts';
+import { isPortable, pressKeys, withhold } from '../pressed-keys.ts';
+
+/** By then a view's page has told of its keys, or hangs. */
+const LONGEST_MS = 1_000;
+
+/**
+ * The keys that went astray into a view whose page had taken the keyboard. What is pressed until all of them are here waits
+ * behind them.
+ */
+export class LateKeys {
+  readonly #hasKeyboard: () => boolean;
+  #keys: PressedKey[] = [];
+  #timer: number | null = null;
+
+  constructor(hasKeyboard: () => boolean) {
+    this.#hasKeyboard = hasKeyboard;
+    const follow = (event: KeyboardEvent): void => {
+      if (this.#timer === null || !event.isTrusted) return;
+      if (isPortable(event)) this.#keys.push(withhold(event));
+      else this.type();
+    };
+    window.addEventListener('keydown', follow, { capture: true });
+    window.addEventListener('pointerdown', () => this.type(), { capture: true });
+  }
+
+  wait(keys: readonly PressedKey[] = []): void {
+    this.#keys.push(...keys);
+    if (this.#timer !== null) clearTimeout(this.#timer);
+    this.#timer = window.setTimeout(() => this.type(), LONGEST_MS);
+  }
+
+  /** All are here. */
+  type(): void {
+    if (this.#timer === null || !this.#hasKeyboard()) return;
+    clearTimeout(this.#timer);
+    this.#timer = null;
+    const keys = this.#keys.toSorted((one, other) => one.at - other.at);
+    this.#keys = [];
+    pressKeys(keys);
+  }
+}
