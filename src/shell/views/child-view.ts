@@ -18,12 +18,12 @@ import { allowLocalNetwork } from '../browser/permissions.ts';
 import type { ProtocolSession, Result } from '../browser/protocol.ts';
 import { Emitter } from '../emitter.ts';
 import { closeAll } from '../ports/page-ports.ts';
-import type { PressedKey } from '../wire/pressed-keys.ts';
 import type { Arrival, ViewNote } from '../wire/view-notes.ts';
 import { ViewAddresses } from './view-addresses.ts';
 import { captureArea, frameAttributes, stepForKey } from './view-details.ts';
 import { ViewFrame } from './view-frame.ts';
-import type { FrameOwner, ViewLayer } from './view-layer.ts';
+import { afterInput, type FrameOwner, type ViewLayer } from './view-layer.ts';
+import { StrayKeys } from './stray-keys.ts';
 import { type HostLoad, ViewLoads } from './view-loads.ts';
 import { ViewRequests } from './view-requests.ts';
 
@@ -31,13 +31,6 @@ type Events = Record<ViewEvent, []> & {
   gone: [reason: string, exitCode: number];
   console: [level: ConsoleLevel, text: string];
 };
-
-/** Answers behind all input that is on its way to the page: the next picture waits for that, but none comes out of sight. */
-const HAS_KEYBOARD = `new Promise((answer) => {
-  const look = () => answer(document.hasFocus());
-  requestAnimationFrame(() => setTimeout(look));
-  setTimeout(look, 100);
-})`;
 
 /** What the browser answers for a load that left the frame as it was. */
 const ABORTED = 'net::ERR_ABORTED';
@@ -54,6 +47,12 @@ export class ShellView implements ChildView {
     this.#place();
     this.#events.emit(event);
   });
+  readonly #strayKeys = new StrayKeys({
+    isEntered: async () => (await this.#layer?.isEntered(this.id)) ?? true,
+    hasKeyboard: async () => this.#frame?.run(afterInput('document.hasFocus()'), BRIDGE_WORLD),
+    wait: (keys) => this.#layer?.tell('wait', keys),
+    type: () => this.#layer?.tell('type'),
+  });
   readonly #owner: FrameOwner = {
     attached: (session) => this.#attached(session),
     decide: (session, paused) => void this.#requests.decide(session, paused, paused['frameId'] === this.#frameId),
@@ -67,7 +66,6 @@ export class ShellView implements ChildView {
   #bounds: Rect = { x: 0, y: 0, width: 0, height: 0 };
   #isWanted = false;
   #placed = '';
-  #lastKeys: Promise<unknown> = Promise.resolve();
   destroyed = false;
 
   /** Without a layer the window has no document. */
@@ -231,7 +229,7 @@ export class ShellView implements ChildView {
       hold: (held) => this.#requests.hold(held, (paused) => this.#owner.decide(held, paused)),
       navigated: this.#owner.navigated,
       note: (note) => this.#note(note),
-      keysHeld: (settle) => this.#inOrder(() => this.#settleKeys(settle)),
+      keysHeld: (inner, settle) => this.#strayKeys.asked(inner, settle),
       console: (level, text) => this.#events.emit('console', level, text),
       gone: (reason, exitCode) => {
         if (this.destroyed) return;
@@ -260,25 +258,10 @@ export class ShellView implements ChildView {
     else if (note[0] === 'key') this.#press(note[1]);
     else if (note[0] === 'pressed') this.#layer?.tell('pressed', this.id, note[1]);
     else if (note[0] === 'focus') {
-      if (!note[1]) this.#inOrder(() => this.#typeStrayKeys());
+      if (!note[1]) this.#strayKeys.left();
       this.#layer?.ports.focusChanged();
       if (note[1]) this.#events.emit('focus');
     }
-  }
-
-  /** Keys that its page got by taking the keyboard go where the person is. */
-  async #settleKeys(settle: (isMeant: boolean) => Promise<readonly PressedKey[]>): Promise<void> {
-    const keys = await settle((await this.#layer?.isEntered(this.id)) ?? true);
-    if (keys.length > 0) this.#layer?.tell('wait', keys);
-  }
-
-  /** Once no frame of its page believes to have the keyboard any more, all its keys were told. */
-  async #typeStrayKeys(): Promise<void> {
-    if (!(await this.#frame?.run(HAS_KEYBOARD, BRIDGE_WORLD))) this.#layer?.tell('type');
-  }
-
-  #inOrder(act: () => Promise<void>): void {
-    this.#lastKeys = this.#lastKeys.then(act).catch(() => null);
   }
 
   #press(input: KeyInput): void {

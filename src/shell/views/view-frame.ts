@@ -8,8 +8,8 @@ import type { ProtocolSession, Result } from '../browser/protocol.ts';
 import { runScript } from '../browser/run-script.ts';
 import { killProcess } from '../hidden/hidden-target.ts';
 import { closeAll, PagePorts } from '../ports/page-ports.ts';
-import type { PressedKey } from '../wire/pressed-keys.ts';
 import { GUARDS_FIELD, VIEW_BINDING, VIEW_KEYS_GLOBAL, VIEW_PORTS_GLOBAL, type ViewNote } from '../wire/view-notes.ts';
+import type { SettleKeys } from './stray-keys.ts';
 import { attachFrames, type ViewLayerPorts } from './view-layer.ts';
 
 /** A page that takes longer to answer while the person waits for another counts as hanging. */
@@ -26,7 +26,7 @@ export interface ViewFramePorts {
   navigated(frame: Result): void;
   note(note: ViewNote): void;
   /** A frame asks whether the keys that it gets are meant for it. `settle` tells it, and answers those that are not. */
-  keysHeld(settle: (isMeant: boolean) => Promise<readonly PressedKey[]>): void;
+  keysHeld(frame: string, settle: SettleKeys): void;
   console(level: ConsoleLevel, text: string): void;
   gone(reason: string, exitCode: number): void;
 }
@@ -159,7 +159,7 @@ export class ViewFrame {
       if (note[0] === 'ports') this.#document?.ports?.accept(Buffer.from(note[1], 'base64'));
       else if (note[0] !== 'asks') this.#ports.note(note);
       else {
-        this.#ports.keysHeld(async (isMeant) => {
+        this.#ports.keysHeld(`${session.id} ${contextId}`, async (isMeant) => {
           const expression = `${VIEW_KEYS_GLOBAL}(${isMeant})`;
           const answer = await session.ask('Runtime.evaluate', { expression, contextId, returnByValue: true });
           return answer['result'].value ?? [];

@@ -28,6 +28,13 @@ export interface FrameOwner {
   destroy(): void;
 }
 
+/** Makes a script that looks behind all input on its way to the page. The next picture waits for that, but none comes out of sight. */
+export const afterInput = (expression: string): string => `new Promise((answer) => {
+  const look = () => answer(${expression});
+  requestAnimationFrame(() => setTimeout(look));
+  setTimeout(look, 100);
+})`;
+
 /** Has every frame of another process below a session wait until `attached` lets it run. Answers how to stop listening. */
 export function attachFrames(
   browser: Browser,
@@ -95,7 +102,7 @@ export class ViewLayer {
 
   /** Whether the person is in a view. */
   async isEntered(id: number): Promise<boolean> {
-    return (await this.#call('isEntered', [id]))['value'];
+    return (await this.#evaluate(afterInput(`${VIEW_FRAMES_GLOBAL}.isEntered(${id})`)))['value'];
   }
 
   forget(owner: FrameOwner): void {
@@ -128,6 +135,8 @@ export class ViewLayer {
 
   async #evaluate(expression: string): Promise<Result> {
     const { session, context } = this.ports;
-    return (await session.ask('Runtime.evaluate', { expression, uniqueContextId: context }))['result'];
+    return (await session.ask('Runtime.evaluate', { expression, uniqueContextId: context, awaitPromise: true }))[
+      'result'
+    ];
   }
 }
