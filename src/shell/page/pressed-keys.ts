@@ -16,12 +16,16 @@ export function isPortable(event: KeyboardEvent): boolean {
   return key.length === 1 || CARET_KEY.test(key);
 }
 
+export function pressedKeyOf(event: KeyboardEvent): PressedKey {
+  const { key, code, keyCode, shiftKey } = event;
+  return { key, code, keyCode, shiftKey, at: pressedAt(event) };
+}
+
 /** Keeps a key from the page. */
 export function withhold(event: KeyboardEvent): PressedKey {
   event.preventDefault();
   event.stopImmediatePropagation();
-  const { key, code, keyCode, shiftKey } = event;
-  return { key, code, keyCode, shiftKey, at: pressedAt(event) };
+  return pressedKeyOf(event);
 }
 
 /** Does what the keys would have done where the keyboard is in this document. */

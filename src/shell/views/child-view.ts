@@ -48,7 +48,7 @@ export class ShellView implements ChildView {
     this.#events.emit(event);
   });
   readonly #strayKeys = new StrayKeys({
-    isEntered: async () => (await this.#layer?.isEntered(this.id)) ?? true,
+    leftAt: async () => (await this.#layer?.leftAt(this.id)) ?? null,
     hasKeyboard: async () => this.#frame?.run(afterInput('document.hasFocus()'), BRIDGE_WORLD),
     wait: (keys) => this.#layer?.tell('wait', keys),
     type: () => this.#layer?.tell('type'),

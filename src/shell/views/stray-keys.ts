@@ -1,11 +1,11 @@
 import type { PressedKey } from '../wire/pressed-keys.ts';
 
-/** Tells a frame whether the keys that it holds back are meant for it, and answers those that are not. */
-export type SettleKeys = (isMeant: boolean) => Promise<readonly PressedKey[]>;
+/** Tells a frame since when its keys are meant for elsewhere, or that all are its own, and answers those others. */
+export type SettleKeys = (leftAt: number | null) => Promise<readonly PressedKey[]>;
 
 export interface StrayKeysPorts {
-  /** Whether the person is in the view, or its page took the keyboard by itself. */
-  isEntered(): Promise<boolean>;
+  /** When the person went from the view to elsewhere; null while they are there. */
+  leftAt(): Promise<number | null>;
   /** Whether a frame of the page believes to have the keyboard, once it has heard of all that was pressed before. */
   hasKeyboard(): Promise<unknown>;
   /** Has keys typed where the person is, after the call of `type`. */
@@ -50,8 +50,8 @@ export class StrayKeys {
   async #settle(): Promise<void> {
     const asking = [...this.#asking.values()];
     this.#asking.clear();
-    const isMeant = await this.#ports.isEntered();
-    const settled = await Promise.allSettled(asking.map((settle) => settle(isMeant)));
+    const leftAt = await this.#ports.leftAt();
+    const settled = await Promise.allSettled(asking.map((settle) => settle(leftAt)));
     const keys = settled.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
     if (keys.length > 0) this.#ports.wait(keys);
   }

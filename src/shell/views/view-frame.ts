@@ -159,8 +159,8 @@ export class ViewFrame {
       if (note[0] === 'ports') this.#document?.ports?.accept(Buffer.from(note[1], 'base64'));
       else if (note[0] !== 'asks') this.#ports.note(note);
       else {
-        this.#ports.keysHeld(`${session.id} ${contextId}`, async (isMeant) => {
-          const expression = `${VIEW_KEYS_GLOBAL}(${isMeant})`;
+        this.#ports.keysHeld(`${session.id} ${contextId}`, async (leftAt) => {
+          const expression = `${VIEW_KEYS_GLOBAL}(${leftAt})`;
           const answer = await session.ask('Runtime.evaluate', { expression, contextId, returnByValue: true });
           return answer['result'].value ?? [];
         });

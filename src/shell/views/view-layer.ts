@@ -100,9 +100,9 @@ export class ViewLayer {
     this.#call(name, values).catch(() => null);
   }
 
-  /** Whether the person is in a view. */
-  async isEntered(id: number): Promise<boolean> {
-    return (await this.#evaluate(afterInput(`${VIEW_FRAMES_GLOBAL}.isEntered(${id})`)))['value'];
+  /** When the person went from a view to elsewhere; null while they are there. */
+  async leftAt(id: number): Promise<number | null> {
+    return (await this.#evaluate(afterInput(`${VIEW_FRAMES_GLOBAL}.leftAt(${id})`)))['value'];
   }
 
   forget(owner: FrameOwner): void {

@@ -36,8 +36,8 @@ export interface ViewFrames {
   focus(id: number): void;
   /** The person has pressed in a view. */
   pressed(id: number, at: number): void;
-  /** Whether the person is in a view, or its page took the keyboard by itself. */
-  isEntered(id: number): boolean;
+  /** When the person went from a view to elsewhere; null while they are there. A page may take the keyboard by itself. */
+  leftAt(id: number): number | null;
   /** Has keys that went astray typed where the person is, once `type` is called. */
   wait(keys: readonly PressedKey[]): void;
   type(): void;

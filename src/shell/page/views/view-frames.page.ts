@@ -1,5 +1,6 @@
 // Runs in the shell's world of a window's page when that gets its first view.
 import { VIEW_FRAMES_GLOBAL, type ViewFrames } from '../../wire/view-notes.ts';
+import { pressedAt } from '../pressed-keys.ts';
 import { LateKeys } from './late-keys.ts';
 
 declare const scheduler: { postTask(task: () => void, options: { priority: 'user-blocking' }): Promise<void> };
@@ -17,7 +18,12 @@ const frames = new Map<number, HTMLIFrameElement>();
 const letPass = (isDragging: boolean) => (): void => {
   host.style.pointerEvents = isDragging ? 'none' : '';
 };
-const pressed = (event: PointerEvent): void => letPass(event.buttons !== 0 && event.target !== host)();
+const pressed = (event: PointerEvent): void => {
+  letPass(event.buttons !== 0 && event.target !== host)();
+  if (event.type !== 'pointerdown' || !event.isTrusted) return;
+  pressAt = pressedAt(event);
+  setTimeout(() => (pressAt = null));
+};
 for (const type of ['pointerdown', 'pointermove', 'pointerup'] as const) window.addEventListener(type, pressed, true);
 window.addEventListener('dragend', letPass(false), true);
 
@@ -35,6 +41,9 @@ const HEARD_MS = 1_000;
 /** By then what a click in a page allowed is over, and it may not take the keyboard any more. */
 const ALLOWED_MS = 6_000;
 let returnedAt = Number.NEGATIVE_INFINITY;
+/** The press that is being handled. */
+let pressAt: number | null = null;
+/** When the person last went from a view to the window's own page. */
 let leftAt = 0;
 /** The view that has the keyboard. */
 let holder: Element | null = null;
@@ -50,7 +59,7 @@ window.addEventListener('focusin', follow, true);
 window.addEventListener('focus', () => {
   endActivation();
   returnedAt = performance.now();
-  leftAt = Date.now();
+  if (!isTaken) leftAt = pressAt ?? Date.now();
   isTaken = false;
   pointed = root.querySelector(':hover');
   // Its page may have got keys that were pressed since the click here.
@@ -98,7 +107,7 @@ const viewFrames: ViewFrames = {
   pressed(id, at) {
     if (at > leftAt && root.activeElement === frames.get(id)) isTaken = false;
   },
-  isEntered: (id) => !isTaken && root.activeElement === frames.get(id),
+  leftAt: (id) => (!isTaken && root.activeElement === frames.get(id) ? null : leftAt),
   wait: (keys) => lateKeys.wait(keys),
   type: () => lateKeys.type(),
   remove(id) {

@@ -29,7 +29,7 @@ function tell(...note: ViewNote): void {
 }
 
 const gate = new KeyGate(tell);
-Object.assign(globalThis, { [VIEW_KEYS_GLOBAL]: (isMeant: boolean) => gate.settle(isMeant) });
+Object.assign(globalThis, { [VIEW_KEYS_GLOBAL]: (leftAt: number | null) => gate.settle(leftAt) });
 
 function listen(): void {
   guardInput((input) => tell('key', input));
