@@ -3,6 +3,7 @@ import { isPortable, pressKeys, withhold } from '../pressed-keys.ts';
 
 /** By then a view's page has told of its keys, or hangs. */
 const LONGEST_MS = 1_000;
+const MODIFIER = /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/;
 
 /**
  * The keys that went astray into a view whose page had taken the keyboard. What is pressed until all of them are here waits
@@ -16,7 +17,7 @@ export class LateKeys {
   constructor(hasKeyboard: () => boolean) {
     this.#hasKeyboard = hasKeyboard;
     const follow = (event: KeyboardEvent): void => {
-      if (this.#timer === null || !event.isTrusted) return;
+      if (this.#timer === null || !event.isTrusted || MODIFIER.test(event.key)) return;
       if (isPortable(event)) this.#keys.push(withhold(event));
       else this.type();
     };
@@ -32,9 +33,11 @@ export class LateKeys {
 
   /** All are here. */
   type(): void {
-    if (this.#timer === null || !this.#hasKeyboard()) return;
+    if (this.#timer === null) return;
     clearTimeout(this.#timer);
     this.#timer = null;
+    // It comes back with a new call of `wait`.
+    if (!this.#hasKeyboard()) return;
     const keys = this.#keys.toSorted((one, other) => one.at - other.at);
     this.#keys = [];
     pressKeys(keys);

@@ -66,7 +66,7 @@ window.addEventListener('focus', () => {
   if (holder?.isConnected) lateKeys.wait();
   holder = null;
 });
-const lateKeys = new LateKeys(() => document.hasFocus() && root.activeElement === null);
+const lateKeys = new LateKeys(() => root.activeElement === null);
 const mayLeave = (): void => void (returnedAt = Number.NEGATIVE_INFINITY);
 window.addEventListener('keydown', ({ key }) => key === 'Tab' && mayLeave(), true);
 window.addEventListener('blur', () => {
