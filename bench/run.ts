@@ -15,12 +15,18 @@ for (const name of chosen) {
   const outcomes: Outcome[] = [];
   const { default: bench } = (await import(join(import.meta.dirname, files.get(name)!))) as { default: Bench };
   console.log(`\n${name}`);
-  await bench(async (contest) => {
-    const outcome = await compare(contest);
-    outcomes.push(outcome);
-    console.log(describeOutcome(outcome));
-    return outcome;
-  });
+  try {
+    await bench(async (contest) => {
+      const outcome = await compare(contest);
+      outcomes.push(outcome);
+      console.log(describeOutcome(outcome));
+      return outcome;
+    });
+  } catch (error) {
+    // The others are measured all the same.
+    console.error(error);
+    process.exitCode = 1;
+  }
   // What a bench could not measure keeps its last figures.
   if (outcomes.length > 0) writeResults(join(import.meta.dirname, 'results.md'), name, outcomes);
 }

@@ -28,13 +28,30 @@ declare module 'vitest' {
   }
 }
 
-/** Runs once, before the first test. Bundles lie near the packages that they load. */
+/** Runs once, before the first test. */
 export default function setup({ provide }: TestProject): () => void {
-  const parent = join(ROOT, 'node_modules/.cache');
-  mkdirSync(parent, { recursive: true });
-  const folder = mkdtempSync(join(parent, 'bundles-'));
+  const folder = makeBundlesFolder();
   provide('bundles', folder);
   return () => rmSync(folder, { recursive: true, force: true });
+}
+
+/** Bundles lie near the packages that they load. */
+function makeBundlesFolder(): string {
+  const parent = join(ROOT, 'node_modules/.cache');
+  mkdirSync(parent, { recursive: true });
+  return mkdtempSync(join(parent, 'bundles-'));
+}
+
+/** Of a measurement, which runs without a test runner. */
+let ownFolder: string | undefined;
+function bundlesFolder(): string {
+  if (process.env['VITEST'] !== undefined) return inject('bundles');
+  if (ownFolder === undefined) {
+    const folder = makeBundlesFolder();
+    process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+    ownFolder = folder;
+  }
+  return ownFolder;
 }
 
 /**
@@ -43,7 +60,7 @@ export default function setup({ provide }: TestProject): () => void {
  */
 export function bundled(source: URL): URL {
   const path = fileURLToPath(source);
-  const file = join(inject('bundles'), `${relative(ROOT, path).replaceAll(/[/\\]/g, '-')}.mjs`);
+  const file = join(bundlesFolder(), `${relative(ROOT, path).replaceAll(/[/\\]/g, '-')}.mjs`);
   if (!existsSync(file)) {
     // Another test may be at it too.
     const own = `${file}.${randomUUID()}.mjs`;

@@ -26,7 +26,7 @@ async function installInto(userDataDir: string, archive: string): Promise<void> 
   // Here without the thread that publishes.
   const cache = {
     generations,
-    collect() {},
+    async collectAsync() {},
     async publishStaged(...[source, captured, reservation]: Parameters<PluginPackageRuntimeCache['publishStaged']>) {
       const { digest, artifacts } = pluginPackageInventoryFromArtifactHashes(captured);
       generations.prepare(source, digest, artifacts, { verifyTypedGraph: true }, reservation, true);

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { startDisplay } from '#shell/testing/display.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { endProcesses, processesWith } from '#test/driver/processes.ts';
-import { TRACE_CATEGORIES, tasksOf, type TraceEvent } from './trace.ts';
+import { KEY_TRACE_CATEGORIES, keyCostsOf, TRACE_CATEGORIES, tasksOf, type TraceEvent } from './trace.ts';
 
 const hostScript = fileURLToPath(new URL('../../dist/host/main.js', import.meta.url));
 const START_TIMEOUT_MS = 120_000;
@@ -56,6 +56,8 @@ export interface BenchWindow extends AsyncDisposable {
   press(key: string): Promise<void>;
   /** The processor time of each task that the page's main thread ran meanwhile, in milliseconds. */
   tasksDuring(work: () => Promise<unknown>): Promise<readonly number[]>;
+  /** Presses keys one after another. Answers the processor time of the page's main thread from each until it is drawn. */
+  costsOfKeys(keys: readonly string[]): Promise<readonly number[]>;
   /** Every process of the application. */
   processes(): readonly number[];
   /** A command of the browser’s own protocol. */
@@ -116,6 +118,32 @@ export async function startWindow({
     await evaluate(script);
   };
 
+  const press = async (key: string): Promise<void> => {
+    const name = key.replace('Control+', '');
+    const isCommand = name !== key;
+    const text = isCommand || name.length > 1 ? {} : { text: name };
+    const common = { key: name, modifiers: isCommand ? 2 : 0, ...keyCode(name) };
+    await page.command('Input.dispatchKeyEvent', {
+      type: 'text' in text ? 'keyDown' : 'rawKeyDown',
+      ...common,
+      ...text,
+    });
+    await page.command('Input.dispatchKeyEvent', { type: 'keyUp', ...common });
+  };
+
+  const traced = async (includedCategories: readonly string[], work: () => Promise<void>): Promise<TraceEvent[]> => {
+    const events: TraceEvent[] = [];
+    page.heard = (method, params) => {
+      if (method === 'Tracing.dataCollected') events.push(...(params as { value: TraceEvent[] }).value);
+    };
+    await page.command('Tracing.start', { transferMode: 'ReportEvents', traceConfig: { includedCategories } });
+    await work();
+    const complete = page.next('Tracing.tracingComplete');
+    await page.command('Tracing.end');
+    await complete;
+    return events;
+  };
+
   const focusEditor = async (): Promise<boolean> => {
     const editors = `[...document.querySelectorAll('.editor-group.active .cm-content')]`;
     return (await evaluate(`{
@@ -147,32 +175,23 @@ export async function startWindow({
       const title = `document.querySelector('.editor-group.active [role="tab"][aria-selected="true"]')?.textContent`;
       while (!String(await evaluate(title)).includes(basename(path)) || !(await focusEditor())) await delay(20);
     },
-    async press(key) {
-      const name = key.replace('Control+', '');
-      const isCommand = name !== key;
-      const text = isCommand || name.length > 1 ? {} : { text: name };
-      const common = { key: name, modifiers: isCommand ? 2 : 0, ...keyCode(name) };
-      await page.command('Input.dispatchKeyEvent', {
-        type: 'text' in text ? 'keyDown' : 'rawKeyDown',
-        ...common,
-        ...text,
-      });
-      await page.command('Input.dispatchKeyEvent', { type: 'keyUp', ...common });
-    },
+    press,
     async tasksDuring(work) {
-      const events: TraceEvent[] = [];
-      page.heard = (method, params) => {
-        if (method === 'Tracing.dataCollected') events.push(...(params as { value: TraceEvent[] }).value);
-      };
-      const traceConfig = { includedCategories: TRACE_CATEGORIES };
-      await page.command('Tracing.start', { transferMode: 'ReportEvents', traceConfig });
-      await evaluate(`performance.mark('action-begin')`);
-      await work();
-      await evaluate(`performance.mark('action-end')`);
-      const complete = page.next('Tracing.tracingComplete');
-      await page.command('Tracing.end');
-      await complete;
+      const events = await traced(TRACE_CATEGORIES, async () => {
+        await evaluate(`performance.mark('action-begin')`);
+        await work();
+        await evaluate(`performance.mark('action-end')`);
+      });
       return tasksOf(events);
+    },
+    async costsOfKeys(keys) {
+      const events = await traced(KEY_TRACE_CATEGORIES, async () => {
+        for (const key of keys) {
+          await press(key);
+          await frames(2);
+        }
+      });
+      return keyCostsOf(events);
     },
     processes,
     command: page.command,

@@ -355,8 +355,9 @@ async function stopTypeScriptFile({ page }: Application): Promise<() => number[]
     async ([cwd, program]) => {
       const { vorn } = globalThis as unknown as { vorn: HostApi };
       const stopped = new Promise<number>((resolve) =>
-        vorn.onDebugEvent((event) => {
-          if (event.kind === 'state' && event.state.status === 'stopped') resolve(event.state.stoppedThreadId!);
+        vorn.onDebugEvents((events) => {
+          for (const event of events)
+            if (event.kind === 'state' && event.state.status === 'stopped') resolve(event.state.stoppedThreadId!);
         }),
       );
       await vorn.debugSetBreakpoints(program, [{ line: 2 }]);

@@ -10,9 +10,11 @@ import type { OpenShellDialog, ShellDialog, ShellDialogOptions } from './shell-d
 
 const ADDRESS = 'https://dialog.invalid/';
 
-/** Within this time the system has shown a new window. */
-const APPEARS_MS = 500;
+/** Even on a machine that has much else to do, a dialog can take keys by then. */
+const APPEARS_MS = 10_000;
 const LOOK_MS = 25;
+
+const KEYS_ARRIVED = 'new Promise((done) => setTimeout(done, 100))';
 
 export interface DialogPorts {
   readonly browser: () => Browser;
@@ -75,6 +77,8 @@ class DialogWindow implements ShellDialog {
     if (answer?.['result'].value === true) {
       this.#free();
       typedFor?.focus();
+      // Keys that are still on their way to the dialog are handed on before it goes.
+      await session.ask('Runtime.evaluate', { expression: KEYS_ARRIVED, awaitPromise: true }).catch(() => null);
     }
     session.tell('Page.close');
   }
@@ -87,7 +91,7 @@ class DialogWindow implements ShellDialog {
   async #prepare({ session, target }: BrowserWindow, bounds: Rect, ports: DialogPorts): Promise<void> {
     session.tell('Runtime.runIfWaitingForDebugger');
     const typedFor = this.#options.typedFor as ApplicationWindow | undefined;
-    if (typedFor?.focused()) void keepKeyboard(typedFor);
+    if (typedFor?.focused()) void keepKeyboard(typedFor, this.#loaded.promise);
     else void this.#keyboard.give(session);
     // A running browser opens its windows in the size of the last one.
     const { windowId } = await session.ask('Browser.getWindowForTarget', { targetId: target });
@@ -148,9 +152,12 @@ class DialogWindow implements ShellDialog {
   }
 }
 
-/** A new window comes with the keyboard, long before its page can take a key. */
-async function keepKeyboard(window: ApplicationWindow): Promise<void> {
-  for (let time = 0; time < APPEARS_MS; time += LOOK_MS) {
+/** A new window comes with the keyboard, at some moment before its page can take a key. */
+async function keepKeyboard(window: ApplicationWindow, loaded: Promise<unknown>): Promise<void> {
+  let isOver = false;
+  const end = (): void => void (isOver = true);
+  loaded.then(end, end);
+  for (let time = 0; time < APPEARS_MS && !isOver; time += LOOK_MS) {
     window.focus();
     await pause(LOOK_MS);
   }

@@ -19,6 +19,9 @@ export const MAX_DEBUG_EVALUATE_RESULT_CHARS = 262_144;
 export const MAX_DEBUG_FEATURE_ITEMS = 2000;
 export const MAX_DEBUG_FEATURE_RESULT_BYTES = 2 * 1024 * 1024;
 
+/** What a window's console keeps of a session's output. More would only stand before the next news. */
+export const MAX_DEBUG_CONSOLE_CHARS = 1024 * 1024;
+
 /** The JSON text of a launch configuration, and of a feature request's arguments. */
 export const MAX_DEBUG_ARGUMENT_CHARS = 1024 * 1024;
 

@@ -60,6 +60,8 @@ export type DebugSessionEvent = { readonly admissionId?: string } & (
   | { readonly kind: 'output'; readonly sessionId: string; readonly category: string; readonly text: string }
   /** All of one file. It comes again whenever the adapter changes its mind. */
   | { readonly kind: 'breakpoints'; readonly sessionId: string; readonly breakpoints: readonly DebugBreakpointState[] }
+  /** Its program is about to go, and waits a moment for its live profile to be finished. */
+  | { readonly kind: 'ending'; readonly sessionId: string }
   | { readonly kind: 'ended'; readonly sessionId: string; readonly error?: string; readonly exitCode?: number }
 );
 

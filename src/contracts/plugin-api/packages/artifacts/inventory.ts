@@ -104,6 +104,7 @@ export function canonicalPackageInventoryText(rows: Iterable<readonly [string, P
 }
 
 function compareBytes(a: Uint8Array, b: Uint8Array): number {
-  const at = a.findIndex((byte, index) => byte !== b[index]);
-  return at < 0 ? a.length - b.length : a[at]! - (b[at] ?? -1);
+  const shared = Math.min(a.length, b.length);
+  for (let at = 0; at < shared; at += 1) if (a[at] !== b[at]) return a[at]! - b[at]!;
+  return a.length - b.length;
 }

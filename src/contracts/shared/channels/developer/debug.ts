@@ -28,7 +28,7 @@ import {
   type DebugThread,
   type DebugVariable,
 } from '../../debug/records.ts';
-import { event, request } from '../channel.ts';
+import { event, oneWay, request } from '../channel.ts';
 import { isPlainRecord, list, oneOf, optional, record, text, textLike, wholeNumber, type Check } from '../checks.ts';
 import { filePath } from '../file-arguments.ts';
 
@@ -87,7 +87,9 @@ export const debugChannels = {
   debugStop: request<(sessionId: string) => void>('debug:stop', [identifier], ALWAYS),
   debugSessions: request<() => readonly DebugSessionState[]>('debug:sessions', []),
   debugProcesses: request<() => readonly DebugAttachProcess[]>('debug:processes', []),
-  onDebugEvent: event<DebugSessionEvent>('debug:event'),
+  onDebugEvents: event<readonly DebugSessionEvent[]>('debug:events'),
+  /** For each message of them, once it is dealt with: output waits for a window that is behind. */
+  debugEventsSeen: oneWay<() => void>('debug:events-seen', [], ALWAYS),
 
   debugContinue: runControl('debug:continue'),
   debugPause: runControl('debug:pause'),

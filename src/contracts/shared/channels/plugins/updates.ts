@@ -46,7 +46,10 @@ export type PluginUpdateChoice = (typeof PLUGIN_UPDATE_CHOICES)[number];
 /** What tells that an update was a good one. */
 export const pluginHealthChannels = {
   pluginUpdateStandings: request<() => readonly PluginUpdateStanding[]>('plugins:update-standings', []),
-  /** False when there is nothing left to decide, as another window or instance was faster. */
+  /**
+   * False when there is nothing left to decide, as another window or instance was faster, and when the person declines
+   * the permissions of the version that would come back.
+   */
   pluginUpdateDecide: request<(opId: string, choice: PluginUpdateChoice) => boolean>('plugins:update-decide', [
     text({ min: 1, max: 64 }),
     oneOf(...PLUGIN_UPDATE_CHOICES),

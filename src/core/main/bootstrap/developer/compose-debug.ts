@@ -56,9 +56,9 @@ export function composeDebug(
       onSpawned: (child) => host.programs.watch(child),
       authorize: (path, root) => access.resolveWithin(path, root, 'read').canonicalPath,
       java: javaDebuggingThrough(async () => (await languages.load()).managerFor(page).javaDebugPorts()),
-      emit(event) {
+      emit(events) {
         // A page that was loaded anew knows nothing of the sessions of its former life.
-        if (windows.get(page) === debugging) sendEvent(page, debugChannels.onDebugEvent, event);
+        if (windows.get(page) === debugging) sendEvent(page, debugChannels.onDebugEvents, events);
       },
     });
     windows.set(page, debugging);

@@ -52,7 +52,12 @@ function handlersOver(
 ) {
   const handlers = new Map<string, (...args: unknown[]) => Promise<unknown>>();
   const registrar = { handle: ({ name }: { name: string }, handler: never) => handlers.set(name, handler) };
-  const debugging = { manager, overlayOwners: new Set(), noteRoot() {} } as unknown as WindowDebugging;
+  const debugging = {
+    manager,
+    news: { flush() {} },
+    overlayOwners: new Set(),
+    noteRoot() {},
+  } as unknown as WindowDebugging;
   registerDebugIpc(registrar as unknown as ChannelRegistrar, {
     debuggingFor: () => debugging,
     prepareLaunch: () => expect.unreachable(),

@@ -6,6 +6,7 @@ import { transformSync } from 'esbuild';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { validateRecordedDebugStep } from '#contracts/shared/debug/recording.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { writeFiles } from '#test/driver/fixture.ts';
 import { startLocalService } from '#test/driver/local-service.ts';
 import { program } from '#test/program.ts';
 import { processesWith } from '#test/driver/processes.ts';
@@ -235,6 +236,35 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     expect((await debug.stop()).stoppedReason).toMatch(/pause|step/);
     await debug.features.releasePage(debug.page);
     expect(existsSync(dirname(path))).toBe(false);
+    await debug.nothingLeft();
+  });
+
+  test.each([
+    ['runs to its end', ''],
+    ['is stopped', 'setInterval(() => undefined, 1000);'],
+  ])('a program that %s gives its live profile first', async (_name, more) => {
+    const program = `const { existsSync } = require('node:fs');
+console.log('waits');
+const wait = setInterval(() => {
+  if (!existsSync('go')) return;
+  clearInterval(wait);
+  console.log('goes on');
+  ${more}
+}, 20);
+`;
+    const debug = await startDebugHost({ 'a.js': program });
+    const { api, at, ofKind } = debug;
+    const id = await debug.start({ program: at('a.js') });
+    await vi.waitFor(() => expect(debug.output()).toContain('waits'), PATIENCE);
+    await api.debugProfileStart(id, 'cpu');
+    writeFiles(debug.folder, { go: '' });
+    await vi.waitFor(() => expect(debug.output()).toContain('goes on'), PATIENCE);
+    const stopped = more === '' ? undefined : api.debugStop(id);
+    await vi.waitFor(() => expect(ofKind('ending')).toMatchObject([{ sessionId: id }]), PATIENCE);
+    const { bytes } = await api.debugProfileStop(id);
+    expect(JSON.parse(Buffer.from(bytes).toString())).toHaveProperty('nodes.0.callFrame');
+    await stopped;
+    await debug.ended(id);
     await debug.nothingLeft();
   });
 

@@ -143,7 +143,9 @@ export class DebugManager {
   /** Does nothing for a session that has ended. */
   async stop(sessionId: string): Promise<void> {
     const session = this.#sessions.get(sessionId);
-    if (session) await this.#retirement.terminate(session);
+    if (!session) return;
+    await session.profiles.takeLast();
+    await this.#retirement.terminate(session);
   }
 
   session(sessionId: string): DebugSession | undefined {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { processesWith } from '#test/driver/processes.ts';
 import { apiOf } from '../../bootstrap/testing.ts';
@@ -28,7 +28,7 @@ describe('Vitest', { timeout: 120_000 }, () => {
   const FILES = {
     'packages/a/package.json': manifest('vitest', { type: 'module' }),
     'packages/a/vitest.config.js':
-      'export default { test: { testTimeout: 1500, coverage: { thresholds: { lines: 100, "src/*.js": { lines: 100 } } } } };',
+      'export default { test: { testTimeout: 1500, coverage: { thresholds: { autoUpdate: true, lines: 100, functions: 1, "src/*.js": { lines: 100 } } } } };',
     'packages/a/src/m.js':
       'export function add(a, b) {\n  return a + b;\n}\nexport function never() {\n  return 0;\n}\n',
     'packages/a/tests/m.test.js': `${IMPORT} import { add } from '../src/m.js';\n${MATH}`,
@@ -43,13 +43,18 @@ test('long lists', () => expect(Array(40).fill(0)).toEqual([...Array(39).fill(0)
 test('nothing', () => { throw new Error('- Expected'); });`,
     'packages/a/twins.test.js': `${IMPORT}
 test('twin', () => expect(1).toBe(2));
-test.each([1, 2])('twin', () => {});`,
+test.each([1, 2])('twin', () => {});
+const extended = test.extend({});
+extended('hidden', () => expect(1).toBe(2));
+test.each([
+  [1],
+])(String('told late'), () => {});`,
     'src/m.js': 'export {};',
   };
   const FILE = 'packages/a/tests/m.test.js';
 
   test('finds files, runs one test and its file, and covers the source of its own package', async () => {
-    const { api, folder, run, reportFolders } = await startWith(FILES, 'vitest', '@vitest/coverage-v8');
+    const { api, folder, at, run, reportFolders } = await startWith(FILES, 'vitest', '@vitest/coverage-v8');
     const found = await api.devTestDiscover(folder);
     expect(found).toHaveLength(7);
     expect(found).toContainEqual({ path: FILE, runner: 'vitest' });
@@ -69,6 +74,8 @@ test.each([1, 2])('twin', () => {});`,
     expect(bad?.assertion).toEqual({ expected: '{\n  "sum": 3,\n}', actual: '{\n  "sum": 2,\n}' });
     expect(all.coverage).toMatchObject({ currentFiles: [0], report: { files: [{ path: 'packages/a/src/m.js' }] } });
     expect(all.coverage?.report.files[0]?.lines).toContainEqual({ line: 5, hits: 0 });
+    const settings = 'packages/a/vitest.config.js';
+    expect(readFileSync(at(settings), 'utf8')).toBe(FILES[settings]);
     expect(reportFolders()).toEqual([]);
   });
 
@@ -97,6 +104,8 @@ test.each([1, 2])('twin', () => {});`,
     // Only their lines tell these apart.
     const second = await run('vitest', 'packages/a/twins.test.js', 'twin (2)');
     expect(second.counts).toEqual({ passed: 2, failed: 0, skipped: 0, errored: 0 });
+    const late = await run('vitest', 'packages/a/twins.test.js', "String('told late')");
+    expect(late.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
   });
 
   test('a token serves its page once; stop, cleanup and quit leave nothing', async () => {
@@ -140,7 +149,7 @@ test.each([1, 2])('twin', () => {});`,
 describe('Jest', { timeout: 120_000 }, () => {
   const FILES = {
     'web/package.json': manifest('jest', {
-      jest: { testTimeout: 1500, coverageThreshold: { global: { lines: 100 } } },
+      jest: { testTimeout: 1500, collectCoverage: true, coverageThreshold: { global: { lines: 100 } } },
     }),
     'web/m.js': 'exports.add = (a, b) => a + b;\nexports.never = () => {\n  return 0;\n};\n',
     'web/m.test.js': `const { add } = require('./m.js');\n${MATH}`,
@@ -149,8 +158,10 @@ describe('Jest', { timeout: 120_000 }, () => {
 
   test('runs with lines, compared values and coverage; a bad import is an error', async () => {
     const { run } = await startWith(FILES, 'jest');
-    const one = await run('jest', 'web/m.test.js', 'math adds (1.0)', { coverage: true });
-    expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
+    for (const coverage of [true, false]) {
+      const one = await run('jest', 'web/m.test.js', 'math adds (1.0)', { coverage });
+      expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
+    }
     const all = await run('jest', 'web/m.test.js', null, { coverage: true });
     expect(all.counts).toEqual({ passed: 1, failed: 1, skipped: 1, errored: 0 });
     expect(all.tests['math > adds (1.0) badly']).toMatchObject({

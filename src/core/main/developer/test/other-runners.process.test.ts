@@ -28,7 +28,7 @@ class TestOuter:
 def test_p(n):
     assert {'n': n} == {'n': 1}
 `,
-      'pytest.ini': '[pytest]\naddopts = --color=yes\n',
+      'pytest.ini': '[pytest]\naddopts = --color=yes --cov=.\n',
       '-bad_test.py': 'import nothing_here\n',
       '.coveragerc': '[report]\nfail_under = 100\n',
     });
@@ -61,6 +61,8 @@ def test_p(n):
       hits: 0,
     });
     expect(existsSync(at('.coverage'))).toBe(false);
+    const plain = await run('pytest', FILE, candidates[0]!.selector);
+    expect(plain.counts).toEqual(one.counts);
     expect((await run('pytest', '-bad_test.py')).tests['-bad_test.py']?.message).toContain('nothing_here');
     expect((await run('pytest', FILE, `${FILE}::test_gone`)).tests['test_a.py']?.message).toContain('not found');
   });

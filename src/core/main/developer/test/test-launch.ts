@@ -61,6 +61,7 @@ export function launchOf(test: PreparedTest): PreparedTestLaunch {
 }
 
 interface DebugRedemptionPorts {
+  measuresCoverage(test: PreparedTest): Promise<boolean>;
   stored(token: string): PreparedTest | undefined;
   consume(token: string): Promise<PreparedTestLaunch | null>;
 }
@@ -81,12 +82,20 @@ export async function consumePreparedTestDebug(
       `No managed debug adapter supports the ${runner} test runner; configure an adapter as for F5`,
     );
   }
+  // Python lets only one of them follow the program, so a project that always measures would never stop.
+  const unmeasured = runner === 'pytest' && (await ports.measuresCoverage(test)) ? ['--no-cov'] : [];
   const launch = await ports.consume(token);
   if (!launch) return null;
   const { command, args, cwd, env, observer } = launch;
   const program =
     runner === 'pytest'
-      ? { type: 'debugpy', python: command, module: 'pytest', args: args.slice(2), justMyCode: false }
+      ? {
+          type: 'debugpy',
+          python: command,
+          module: 'pytest',
+          args: [...args.slice(2), ...unmeasured],
+          justMyCode: false,
+        }
       : { type: 'pwa-node', runtimeExecutable: command, program: args[0], args: [...args.slice(1), ...added] };
   return {
     configuration: { name, request: 'launch', ...program, cwd, env, console: 'internalConsole' },

@@ -127,7 +127,9 @@ export class TestPrepareService {
   }
 
   consumeDebug(token: string, root: string, name: string): Promise<TestDebugLaunch | null> {
-    return consumePreparedTestDebug(this.#redemption(), token, root, name);
+    const measuresCoverage = async ({ ref, plan }: PreparedTest): Promise<boolean> =>
+      (await this.coverageAvailability(root, plan.scope.path, ref.runner)).available;
+    return consumePreparedTestDebug({ ...this.#redemption(), measuresCoverage }, token, root, name);
   }
 
   complete(token: string, completion: TestCompletion): Promise<TestRunResult> {

@@ -43,6 +43,7 @@ export function registerDebugIpc(channels: ChannelRegistrar, ports: DebugIpcPort
       .sessions()
       .map(({ snapshot }) => snapshot),
   );
+  channels.on(debugChannels.debugEventsSeen, (call) => debugging(call).news.seen());
   channels.handle(debugChannels.debugProcesses, (call) => processes(ports, call));
   for (const [channel, command] of RUN_CONTROL) {
     channels.handle(channel, (call, sessionId, threadId) => session(call, sessionId).resume(command, threadId));
@@ -64,7 +65,12 @@ export function registerDebugIpc(channels: ChannelRegistrar, ports: DebugIpcPort
   channels.handle(debugChannels.debugStackTrace, (call, id, threadId) => debugging(call).stackTrace(id, threadId));
   channels.handle(debugChannels.debugScopes, (call, id, frameId) => session(call, id).scopes(frameId));
   channels.handle(debugChannels.debugVariables, (call, id, reference) => session(call, id).variables(reference));
-  channels.handle(debugChannels.debugEvaluate, (call, id, ...question) => session(call, id).evaluate(...question));
+  channels.handle(debugChannels.debugEvaluate, (call, id, ...question) => {
+    const { news } = debugging(call);
+    return session(call, id)
+      .evaluate(...question)
+      .finally(() => news.flush());
+  });
   channels.handle(debugChannels.debugFeatureRequest, (call, id, request) => debugging(call).feature(id, request));
   channels.handle(debugChannels.debugProfileStart, (call, id, kind) => session(call, id).profiles.start(kind));
   channels.handle(debugChannels.debugProfileStop, (call, id) => session(call, id).profiles.stop());
@@ -110,6 +116,7 @@ async function start(
   } catch (error) {
     return { ok: false, error: failureText(error) };
   } finally {
+    debugging.news.flush();
     release();
   }
 }

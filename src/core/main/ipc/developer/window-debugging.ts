@@ -11,19 +11,26 @@ import { DebugManager, type DebugManagerPorts } from '../../developer/debug/mana
 import { recordIn } from '../../developer/debug/protocol/untrusted.ts';
 import type { DebugSession } from '../../developer/debug/session/debug-session.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
+import { DebugEventBatches } from './debug-event-batches.ts';
 import { PathSpellings } from './path-spellings.ts';
+
+export interface WindowDebuggingPorts extends Omit<DebugManagerPorts, 'emit'> {
+  readonly emit: (events: readonly DebugSessionEvent[]) => void;
+}
 
 /** A window's debug manager as its channels see it: real paths go in, and the window's spellings come out. */
 export class WindowDebugging {
   readonly manager: DebugManager;
+  readonly news: DebugEventBatches;
   /** The tasks that have temporary breakpoints. */
   readonly overlayOwners = new Set<string>();
   readonly #spellings = new PathSpellings();
   /** The real path of each, by its spelling. */
   readonly #roots = new Map<string, string>();
 
-  constructor(ports: DebugManagerPorts) {
-    this.manager = new DebugManager({ ...ports, emit: (event) => ports.emit(this.#respelled(event)) });
+  constructor({ emit, ...ports }: WindowDebuggingPorts) {
+    this.news = new DebugEventBatches(emit);
+    this.manager = new DebugManager({ ...ports, emit: (event) => this.news.add(this.#respelled(event)) });
   }
 
   noteRoot(spelled: string, root: string): void {

@@ -21,6 +21,12 @@ interface Recording {
   stable: boolean;
 }
 
+/**
+ * Folders on their way in or out, directly in a watched one. Nobody reads packages there, and to follow hundreds of files
+ * as they are written and deleted would hold the host.
+ */
+export const WORKING_FOLDERS = /^\.[^/\\]+\.(?:tmp|old)(?:$|[/\\])/;
+
 const directories = new Map<string, WatchedDirectory>();
 /** Directories that could not be watched, with the turn in which that was tried. */
 const refusedInTurn = new Map<string, number>();
@@ -179,7 +185,7 @@ function watchedDirectory(target: ObservationTarget): WatchedDirectory | undefin
 function startWatch(directory: string, recursive: boolean): WatchedDirectory | undefined {
   let watcher: FSWatcher;
   try {
-    watcher = watch(directory, { recursive, persistent: false });
+    watcher = watch(directory, { recursive, persistent: false, ...(recursive && { ignore: WORKING_FOLDERS }) });
   } catch {
     return undefined;
   }

@@ -1,6 +1,7 @@
 /** The install coordinator, the update graph and the installer, as they hang on the plugin manager. */
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginStoredSchemas } from '#contracts/plugin-api/updates/migrations.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
@@ -8,7 +9,6 @@ import { PRODUCT_VERSION } from '../../platform/build-facts.ts';
 import type { ApplicationInstances } from '../../workspace/instances.ts';
 import { learnPackageHashes } from '../packages/admission/cache/content/known-hashes.ts';
 import { pluginPackageDigestFromDirectory } from '../packages/admission/cache/content/directory-inventory.ts';
-import { removePrivateTreeAsync } from '../packages/admission/cache/storage/private-tree.ts';
 import { localizePluginManifest } from '../packages/admission/manifests/manifest-text.ts';
 import { validateManifest } from '../packages/admission/manifests/package-manifest.ts';
 import { readRegularFileBoundedSync } from '../../filesystem/reads/bounded-read.ts';
@@ -16,10 +16,20 @@ import type { UninstallSettlements } from '../packages/installation/contract.ts'
 import { PluginInstallCoordinator } from '../packages/installation/coordinator.ts';
 import type { PluginUpdateStores, UpdateGraphComposition } from '../packages/installation/graph/contract.ts';
 import { PluginUpdateGraph } from '../packages/installation/graph/update-graph.ts';
-import { type PluginInstallMigrations, PluginPackageInstaller } from '../packages/installation/installer.ts';
+import {
+  type AskingWindow,
+  type PluginInstallMigrations,
+  PluginPackageInstaller,
+} from '../packages/installation/installer.ts';
 import { isPresent } from '../packages/installation/journal/working-directories.ts';
-import { holdRuntimeRollback, preflightRuntimeCandidate } from '../packages/installation/sources/cache-mutations.ts';
+import {
+  holdRuntimeRollback,
+  holdRuntimeRollbackAhead,
+  preflightRuntimeCandidate,
+} from '../packages/installation/sources/cache-mutations.ts';
+import { readManifestAt } from '../packages/installation/sources/manifest.ts';
 import { pluginUpdateCandidate } from '../packages/updates/rules/candidates.ts';
+import type { PluginInstallReview } from '../permissions/install-review.ts';
 import type { PluginManager } from './plugin-manager.ts';
 
 /** What later features add to installs and updates. */
@@ -38,6 +48,11 @@ export interface PluginInstallation {
   readonly installs: PluginInstallCoordinator;
   readonly graph: PluginUpdateGraph;
   readonly installer: PluginPackageInstaller;
+  /**
+   * Asks the person about the packages to which an update is to be taken back, since they have lost their permissions to
+   * it. Rejects when they decline.
+   */
+  reviewReturn(opId: string, window: AskingWindow): Promise<void>;
   /** From a feature that loads `withManager`, so that they are there before the first recovery. */
   usePorts(ports: Partial<PluginInstallationPorts>): void;
 }
@@ -78,6 +93,19 @@ export function createPluginInstallation(
     candidateOpened: () => true,
   };
 
+  /** What the person has allowed packages that are about to come back, by the update that replaced them. */
+  const returning = new Map<string, readonly PluginInstallReview[]>();
+
+  async function reviewReturn(opId: string, window: AskingWindow): Promise<void> {
+    const update = installs.health.snapshot().health.find((each) => each.opId === opId);
+    const reviews: PluginInstallReview[] = [];
+    for (const { pluginId, path: kept } of update?.retained ?? []) {
+      const manifest = readManifestAt(kept, pluginId);
+      if (manifest) reviews.push(await manager.reviewPermissions(localizedAt(kept, manifest), kept, window));
+    }
+    returning.set(opId, reviews);
+  }
+
   const graph = new PluginUpdateGraph({
     composition: {
       ...manager.composition,
@@ -106,11 +134,15 @@ export function createPluginInstallation(
       };
     },
     forget: (id) => manager.forgetCachedPackage(id),
+    async restored(opId) {
+      const reviews = returning.get(opId) ?? [];
+      returning.delete(opId);
+      for (const review of reviews) await review.validate();
+      for (const review of reviews) review.commit();
+    },
     holdRetained: (directory) => holdRuntimeRollback(cache.generations, pluginsDir, directory),
-    collectUnleased: () =>
-      cache.collect(
-        (directory) => void removePrivateTreeAsync(directory).catch((error: unknown) => report(String(error))),
-      ),
+    holdRetainedAhead: (directory) => holdRuntimeRollbackAhead(cache.generations, pluginsDir, directory),
+    collectUnleased: () => cache.collectAsync(),
     observeDeclarations: (task) => manager.declarations.observeDeclarations(task),
     report,
   });
@@ -132,6 +164,7 @@ export function createPluginInstallation(
     update: {
       ...graph.hostPorts((notice) => manager.onQuiesce?.(notice)),
       candidateOpened: (pluginId) => ports.candidateOpened(pluginId),
+      lacksPermission: (pluginId) => manager.lacksPermission(pluginId),
       returned(pluginIds) {
         for (const id of pluginIds) {
           const manifest = manager.localizedManifest(id);
@@ -159,9 +192,13 @@ export function createPluginInstallation(
     forgetCachedPackage: (id, digest) => manager.forgetCachedPackage(id, digest),
     async preparePackage(id) {
       await manager.preparePackage(id);
+      // Looks at all files of the package in short steps, after which the verdict reads only those that it needs.
+      await manager.readPackageBytes(id, PLUGIN_MANIFEST_FILE).catch(() => null);
       await nextTurn();
-      // The first verdict looks at every file. It is remembered, so that the release need not.
-      unlessRefused(() => manager.executableAvailability(id));
+      const manifest = unlessRefused(() => manager.readManifest(id));
+      await nextTurn();
+      // The first check of its code looks at every file. It is remembered, so that the release need not.
+      if (manifest) unlessRefused(() => manager.admit(cache.directory(id), manifest, false));
       await nextTurn();
     },
     migrations: {
@@ -176,7 +213,7 @@ export function createPluginInstallation(
     report,
   });
 
-  return { installs, graph, installer, usePorts: (added) => void (ports = { ...ports, ...added }) };
+  return { installs, graph, installer, reviewReturn, usePorts: (added) => void (ports = { ...ports, ...added }) };
 }
 
 function localizedAt(staging: string, manifest: PluginManifest): PluginManifest {

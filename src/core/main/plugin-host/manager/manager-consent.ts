@@ -50,6 +50,16 @@ export class PluginManagerConsent extends PluginManagerListing {
     return this.capabilities.allowsDeclared(id, capability);
   }
 
+  /** Whether the person has yet to allow something that the plugin needs. */
+  lacksPermission(id: string): boolean {
+    const runtime = this.executableRuntime(id);
+    const needed = runtime?.manifest.capabilities ?? [];
+    return needed.some(
+      (name) =>
+        this.capabilities.servesDeclared(id, name, runtime) && !this.capabilities.allowsDeclared(id, name, runtime),
+    );
+  }
+
   /** Whether the person keeps a plugin of the product from running agents. It is known before the code is admitted. */
   deniesAgents(id: string, manifest: PluginManifest | null): boolean {
     if (!manifest || !this.isBuiltin(id) || !pluginDeclaredCapabilities(manifest).includes('agent-orchestration')) {

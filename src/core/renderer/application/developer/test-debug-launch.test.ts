@@ -10,7 +10,7 @@ function launchTest({ controller, host } = openTestDebugger()) {
     start: (configuration, root) => controller.startSessionForRoot(configuration, root),
     stop: (sessionId) => controller.stopSession(sessionId),
     reveal: () => undefined,
-    subscribe: host.onDebugEvent,
+    subscribe: (listener) => host.onDebugEvents((events) => events.forEach(listener)),
   });
 }
 

@@ -85,6 +85,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
   });
 
   const sync: DocumentSyncController = new DocumentSyncController({
+    clock,
     follow: (files) =>
       void host.watchDocuments(files).catch((error: unknown) => reportBackgroundError('watch documents', error)),
     read: (path, options) => readDocument(host, path, { ...options, signal: lifecycle.signal }),

@@ -1,9 +1,12 @@
 import type { Text } from '@codemirror/state';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { DiskState } from '../../workbench/tabs/contract.ts';
+import { HalfWrittenFiles } from './half-written-files.ts';
 import type { DocumentContent, DocumentRead, DocumentReadOptions } from './read-document.ts';
 
 export interface DocumentSyncPorts {
+  readonly clock: Clock;
   /** Follows exactly these files. */
   readonly follow: (paths: string[]) => void;
   readonly read: (path: string, options: DocumentReadOptions) => Promise<DocumentRead>;
@@ -42,10 +45,12 @@ export class DocumentSyncController {
   readonly #writing = new Map<string, { changed: boolean }>();
   /** Comparisons that run, and the next ones, which begin after them. */
   readonly #checks = new Map<string, { readonly done: Promise<void>; next?: Promise<void> }>();
+  readonly #halfWritten: HalfWrittenFiles;
   #followed = '';
 
   constructor(ports: DocumentSyncPorts) {
     this.#ports = ports;
+    this.#halfWritten = new HalfWrittenFiles(ports.clock);
   }
 
   /** A tab shows a file, as of a revision. */
@@ -125,7 +130,17 @@ export class DocumentSyncController {
     const read = await this.#ports.read(path, { encoding, knownRevision: revision ?? undefined });
     const writing = this.#writing.get(tabId);
     if (writing) writing.changed = true;
-    else if (this.#documents.get(tabId) === document) this.observed(tabId, read);
+    else if (this.#documents.get(tabId) === document && !this.#isHalfWritten(tabId, read)) this.observed(tabId, read);
+  }
+
+  /** Such a file is looked at again later. */
+  #isHalfWritten(tabId: string, read: DocumentRead): boolean {
+    const buffer = this.#ports.buffer(tabId);
+    const isShown = read.status === 'read' && buffer?.dirty === false;
+    const wait = isShown ? this.#halfWritten.waitFor(tabId, buffer.text.length, read.content) : 0;
+    if (!isShown) this.#halfWritten.forget(tabId);
+    if (wait > 0) this.#ports.clock.after(wait, () => this.#checkInBackground(tabId));
+    return wait > 0;
   }
 
   /** Takes in what somebody just read from the tab's file. */
@@ -153,6 +168,7 @@ export class DocumentSyncController {
   }
 
   closed(tabId: string): void {
+    this.#halfWritten.forget(tabId);
     this.#documents.delete(tabId);
     this.#writing.delete(tabId);
     this.#follow();

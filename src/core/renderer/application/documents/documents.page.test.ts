@@ -142,6 +142,22 @@ test('what changes on disk is shown, unless unsaved text would go', async () => 
   await vi.waitFor(() => expect(window.groups.activeTab!.diskState).toBe('removed-on-disk'));
 });
 
+test('carets stay at their text while a program writes the file anew, piece by piece', async () => {
+  const lines = Array.from({ length: 1000 }, (_, line) => `line ${line}\n`).join('');
+  const { disk, window } = await openFile(lines);
+  const editor = window.sessions.getEditor(window.groups.activeTab!.id)!;
+  const at = lines.indexOf('line 700');
+  editor.view.dispatch({ selection: { anchor: at } });
+  for (const text of ['', `new\n${lines.slice(0, 4096)}`, `new\n${lines}`]) {
+    disk.change('/p/a.txt', text);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  await vi.waitFor(() => expect(editor.view.state.selection.main.head).toBe(at + 4), { timeout: 5000 });
+  // One that stays empty is shown so.
+  disk.change('/p/a.txt', '');
+  await vi.waitFor(() => expect(window.texts()).toEqual({ 'a.txt': '' }), { timeout: 10_000 });
+});
+
 test.each([
   ['nothing without an answer', [], 'theirs', { 'a.txt*': 'mine one' }],
   ['the file on request', ['overwrite'], 'mine one', { 'a.txt': 'mine one' }],

@@ -123,7 +123,7 @@ export function composeDebug(
         stop: async (sessionId) =>
           sessionId === undefined ? present()?.cancelStart() : present()?.stopSession(sessionId),
         reveal: (sessionId) => workbench.current?.reveal(sessionId),
-        subscribe: (listener) => hostApi.onDebugEvent(listener),
+        subscribe: (listener) => hostApi.onDebugEvents((events) => events.forEach(listener)),
       }),
     connectAssistant(more) {
       additions = { ...additions, ...more };
@@ -226,7 +226,7 @@ export function composeDebug(
     dispose() {
       ended.abort();
       unsubscribe();
-      present()?.dispose();
+      workbench.current?.dispose();
     },
   };
 }

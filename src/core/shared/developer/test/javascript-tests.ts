@@ -26,7 +26,7 @@ interface Text {
 // After a dot it is somebody's method, such as a regular expression's.
 const WORD = /(?<![\w$.])[fx]?(?:describe|suite|it|test)(?![\w$])/;
 const SUITE = /^[fx]?(?:describe|suite)$/;
-const WITH_ARGUMENTS = new Set(['each', 'for', 'skipIf', 'runIf']);
+const WITH_ARGUMENTS = new Set(['each', 'for', 'skipIf', 'runIf', 'extend']);
 const MODIFIERS = new Set(
   'only skip todo concurrent sequential shuffle fails failing serial parallel fixme fail slow describe'.split(' '),
 ).union(WITH_ARGUMENTS);
@@ -197,8 +197,18 @@ function declaredName(source: string, named: string): string | undefined {
     String.raw`\b(?:import|const|let|var)\b[^;'"=]*(?<![\w$])${escaped}(?![\w$])[^;'"=]*(?:\bfrom\b|=\s*(?:await\s+import|require)\b)`,
   ).test(source);
   const isConstant = /^[A-Z\d_$]+$/.test(name) && name.length > 1;
+  // No parameter has a name in capitals.
+  if (!isDeclared && isConstant && named === name) return constantText(source, escaped);
   if (!isDeclared && (!isImported || isConstant)) return undefined;
   return new RegExp(String.raw`([\w$]+)\s+as\s+${escaped}(?![\w$])`).exec(source)?.[1] ?? name;
+}
+
+/** Only where it is declared once, and with nothing but a text. */
+function constantText(source: string, name: string): string | undefined {
+  const text = String.raw`\s*(?::\s*string\s*)?=\s*(['"])((?:\\[^]|(?!\1)[^\\\n])*)\1(?!\s*[-+*%.[(?|&=<>])`;
+  const declarations = new RegExp(String.raw`\b(?:const|let|var)\s+${name}(?![\w$])(?:${text})?`, 'g');
+  const [declaration, ...others] = source.matchAll(declarations);
+  return others.length === 0 && declaration?.[2] !== undefined ? unescaped(declaration[2]) : undefined;
 }
 
 function withPlaceholders(part: TitlePart): TitlePart[] {

@@ -75,6 +75,10 @@ export const debug = {
     instructionBreakpoint: { en: 'instruction breakpoint', ru: 'точка останова на инструкции' },
   },
   terminated: { en: '{{name}} has ended', ru: '{{name}}: сеанс завершён' },
+  profileLost: {
+    en: '{{name}} ended before its live profile could be read. Finish the profile while the program still runs.',
+    ru: '{{name}}: программа завершилась раньше, чем удалось прочитать профиль. Завершайте профиль, пока она работает.',
+  },
   startFailed: { en: 'Debugging failed: {{error}}', ru: 'Отладка не удалась: {{error}}' },
   noSession: { en: 'No program is being debugged', ru: 'Сейчас ничего не отлаживается' },
   alreadyRunning: {

@@ -53,6 +53,7 @@ export const insights = {
     en: 'The profiled program ended with code {{code}}.',
     ru: 'Программа завершилась с кодом {{code}}.',
   },
+  profileCrashed: { en: 'The profiled program has crashed.', ru: 'Программа аварийно завершилась.' },
   profileFailed: { en: 'Profiling failed.', ru: 'Профилирование не удалось.' },
   profileUnread: {
     en: 'The recording could not be read: {{reason}}. It is kept as {{recording}}.',

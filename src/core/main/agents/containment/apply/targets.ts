@@ -60,7 +60,8 @@ export async function observeTarget(file: string): Promise<ObservedTarget> {
     return { image: target === null ? 'other' : await linkImage(target), identity, status };
   }
   const other = { image: 'other', identity, status } as const;
-  if (!status.isFile() || status.nlink !== 1n) return other;
+  // One with several names too: a change gives this one another file, and the others keep theirs.
+  if (!status.isFile()) return other;
   const read = await readRegularNoFollow(file, SNAPSHOT_LIMITS.fileBytes).catch(() => 'changed' as const);
   if (typeof read === 'string') return other;
   const image = { digest: await digestOf(read.bytes), executable: isExecutable(read.stat) };

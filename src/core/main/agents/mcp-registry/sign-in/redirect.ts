@@ -1,7 +1,7 @@
 /** Where the person's browser comes back to after a sign-in: a port of this machine that takes one answer. */
 import { timingSafeEqual } from 'node:crypto';
-import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { createServer } from '../../../platform/http.ts';
 import { codedError } from '../../../plugin-host/services/contract.ts';
 
 const PATH = '/callback';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { AgentReviewGroup } from '#contracts/shared/ai-tasks/ledger/reviews.ts';
@@ -353,4 +353,19 @@ test('any turns, rejections and restores leave what a naive model says', async (
       expect(world.journals()).toEqual([]);
     },
   });
+});
+
+test('a turn that gives a file a second name is taken back, and a name outside the project keeps its text', async () => {
+  const first = { 'a.txt': '644 one', 'b.txt': '644 one' };
+  const world = new World(temporaryFolder(), first);
+  const [a, outside] = [path.join(world.root, 'a.txt'), path.join(world.folder, 'outside')];
+  linkSync(path.join(world.root, 'b.txt'), outside);
+  await world.turns.prepare({ ...SESSION, turnId: 'turn' });
+  writeFileSync(a, 'two');
+  linkSync(a, path.join(world.root, 'c.txt'));
+  writeFileSync(outside, 'two');
+  const turn = await world.turns.finish({ ...SESSION, turnId: 'turn' });
+  expect(turn!.files.map((file) => file.path)).toEqual(['a.txt', 'b.txt', 'c.txt']);
+  await world.restore(turn!);
+  expect([world.tree(), readFileSync(outside, 'utf8')]).toEqual([first, 'two']);
 });

@@ -3,10 +3,11 @@
  * everything else on to the attempt's gateway. It listens on loopback only, for whoever holds the attempt's token.
  */
 import { timingSafeEqual } from 'node:crypto';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { AI_GATEWAY_SESSION_LIMITS } from '#contracts/shared/ai-tasks/limits.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
+import { createServer } from '../../../platform/http.ts';
 import type { SessionGateway } from '../../../plugin-host/runtime/sidecars/gateway.ts';
 import type { ProviderRecord } from '../providers/contract.ts';
 import { METHOD_NOT_FOUND } from '../providers/rpc.ts';

@@ -1,7 +1,9 @@
 import { pluginHealthChannels } from '#contracts/shared/channels/plugins/updates.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { fileError } from '../../../filesystem/file-errors.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import { errorCode, fileError } from '../../../filesystem/file-errors.ts';
 import type { PluginInstallation } from '../../../plugin-host/manager/installation.ts';
+import { PLUGIN_PERMISSIONS_DECLINED } from '../../../plugin-host/permissions/install-review.ts';
 import { revalidateProductServiceCatalogue } from '../../../plugin-host/packages/updates/product-catalogue.ts';
 import type { PluginSelectionJournalStore } from '../../../plugin-host/packages/updates/selection-journal.ts';
 import { pluginUpdateStandings } from '../../../plugin-host/packages/updates/standings.ts';
@@ -28,8 +30,20 @@ export function composeUpdateEvidence(
     host.manager.announceChange();
   });
   host.channels.handle(pluginHealthChannels.pluginUpdateStandings, standings);
-  host.channels.handle(pluginHealthChannels.pluginUpdateDecide, (_call, opId, choice) => {
+  /** False when the person stays with the update after all. */
+  async function mayReturn(page: Page, opId: string): Promise<boolean> {
+    try {
+      const canReturn = standings().some((each) => each.opId === opId && each.canReturn);
+      if (canReturn) await installation.reviewReturn(opId, () => host.registry.windowFor(page) ?? null);
+      return true;
+    } catch (error) {
+      if (errorCode(error) === PLUGIN_PERMISSIONS_DECLINED) return false;
+      throw error;
+    }
+  }
+  host.channels.handle(pluginHealthChannels.pluginUpdateDecide, async ({ page }, opId, choice) => {
     if (choice === 'seen') return health().acknowledge(opId);
+    if (choice === 'rollback' && !(await mayReturn(page, opId))) return false;
     const answer = health().decide(opId, choice);
     if (answer.ok || answer.code === 'update_health_settled') return answer.ok;
     throw fileError(answer.code, t('pluginErrors.updateNotReturned', { code: answer.code }));

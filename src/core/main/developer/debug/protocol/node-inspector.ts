@@ -37,3 +37,28 @@ async function ask(socket: WebSocket, request: object, signal: AbortSignal): Pro
   signal.removeEventListener('abort', end);
   return answer === undefined ? undefined : JSON.parse(String(answer));
 }
+
+/** Under this address the inspector of a program on this machine is found. */
+const ADDRESS = /^ws:\/\/127\.0\.0\.1:\d{1,5}\/[\da-f-]{36}$/;
+
+/**
+ * Keeps a Node program that has run to its end, or throws, until `ending` settles: debuggers can still ask it until
+ * then. Answers how to let go of it, or undefined when it can't be held.
+ */
+export async function holdNodeEnd(address: string, ending: () => Promise<void>): Promise<(() => void) | undefined> {
+  if (!ADDRESS.test(address)) return undefined;
+  const socket = new WebSocket(address);
+  const isOpen = await new Promise<boolean>((resolve) => {
+    socket.addEventListener('open', () => resolve(true));
+    socket.addEventListener('close', () => resolve(false));
+  });
+  if (!isOpen) return undefined;
+  const letGo = (): void => socket.close();
+  socket.addEventListener('message', ({ data }) => {
+    if (String(data).includes('"NodeRuntime.waitingForDisconnect"')) void ending().finally(letGo);
+  });
+  socket.send(
+    JSON.stringify({ id: 1, method: 'NodeRuntime.notifyWhenWaitingForDisconnect', params: { enabled: true } }),
+  );
+  return letGo;
+}

@@ -47,8 +47,9 @@ async function announcing(name = NAME, type = 'cpu') {
   const sent: string[] = [];
   const owner = new DapProfileOwner({
     current: () => true,
+    ending: () => undefined,
     async request(command) {
-      sent.push(command);
+      if (command !== 'evaluate') sent.push(command);
       if (command === 'startProfile') owner.event('profileStarted', { file: join(directory, name), type });
     },
   });

@@ -72,6 +72,7 @@ export class DebugSession {
         if (command === 'startProfile') this.#profiled = this.#conversation.targets.active;
         return this.#conversation.request(command, args, this.#profiled);
       },
+      ending: () => this.#emit({ kind: 'ending', sessionId: this.id }),
     });
     this.recording = new DebugSessionRecording(this, { launched: () => this.#isLaunched, root: () => options.cwd });
     this.#startup = new DapAdapterStartup(

@@ -11,9 +11,10 @@ import { delay, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { readAuthorizedFileBounded } from '../../../filesystem/reads/authorized-read.ts';
 import { isSameFsPath } from '../../../platform/paths/comparable-path.ts';
-import { MAX_LIVE_PROFILE_BYTES, PROFILE_READ_ATTEMPTS, PROFILE_READ_PAUSE_MS } from '../limits.ts';
+import { LAST_PROFILE_MS, MAX_LIVE_PROFILE_BYTES, PROFILE_READ_ATTEMPTS, PROFILE_READ_PAUSE_MS } from '../limits.ts';
+import { holdNodeEnd } from '../protocol/node-inspector.ts';
 import type { DapRequest } from '../protocol/requests.ts';
-import type { DapRecord } from '../protocol/untrusted.ts';
+import { recordIn, textIn, type DapRecord } from '../protocol/untrusted.ts';
 import { temporaryFolderVariables, temporaryPrefix } from '../../../filesystem/temporary-folders.ts';
 
 const TYPES: Readonly<Record<DebugProfileKind, string>> = { cpu: 'cpu', heap: 'heap' };
@@ -23,6 +24,8 @@ const ARTIFACT_NAME = /^vscode-js-profile-[0-9a-f]{8}$/;
 export interface ProfilePorts {
   current(): boolean;
   request: DapRequest;
+  /** The program is about to go: whoever measures it had better finish. */
+  ending(): void;
 }
 
 interface OwnedDirectory {
@@ -35,6 +38,9 @@ interface ActiveProfile {
   readonly kind: DebugProfileKind;
   file?: string;
   stopped: boolean;
+  /** Somebody has tried to finish it. */
+  readonly tried: PromiseWithResolvers<void>;
+  letGo?: (() => void) | undefined;
 }
 
 /** Live profiles of a js-debug session. It takes only a file that the adapter announced inside a private directory. */
@@ -73,12 +79,16 @@ export class DapProfileOwner {
     if (!isDebugProfileKind(kind) || !this.#directory || this.#isBusy || this.#profile) {
       throw new Error('A live profile is already active or unavailable');
     }
-    const profile: ActiveProfile = (this.#profile = { kind, stopped: false });
+    const profile: ActiveProfile = (this.#profile = { kind, stopped: false, tried: Promise.withResolvers() });
     this.#isBusy = true;
     try {
       await this.#ports.request('startProfile', { type: TYPES[kind] });
       this.assertCurrent();
-      if (profile.file !== undefined) return;
+      if (profile.file !== undefined) {
+        profile.letGo = await this.#holdProgram();
+        if (!this.#isCurrent()) profile.letGo?.();
+        return;
+      }
       await this.#ports.request('stopProfile', {}).catch(() => undefined);
       throw new Error('The adapter did not announce an authorized profile artifact');
     } catch (error) {
@@ -109,10 +119,22 @@ export class DapProfileOwner {
       await link(file, path);
       if (!(await isAsRead(path))) throw new Error('Profile artifact changed during publication');
       this.#profile = undefined;
+      profile.letGo?.();
       return { kind, path, bytes: new Uint8Array(bytes) };
     } finally {
       this.#isBusy = false;
+      profile.tried.resolve();
     }
+  }
+
+  /** Before the program goes: waits until what was measured until now is taken, for as long as that may last. */
+  async takeLast(): Promise<void> {
+    const profile = this.#profile;
+    if (profile?.file === undefined || !this.#isCurrent()) return;
+    this.#ports.ending();
+    const waited = new AbortController();
+    await Promise.race([profile.tried.promise, delay(systemClock, LAST_PROFILE_MS, waited.signal)]);
+    waited.abort();
   }
 
   readonly authorize = (target: string): string => {
@@ -132,9 +154,18 @@ export class DapProfileOwner {
   /** The published profiles go too. */
   async dispose(): Promise<void> {
     this.#isDisposed = true;
+    this.#profile?.tried.resolve();
+    this.#profile?.letGo?.();
     this.#profile = this.#directory = undefined;
     const directory = await this.#making?.catch(() => undefined);
     if (directory) await removeDirectory(directory);
+  }
+
+  /** Its profile would go with it. Only a Node program can be held. */
+  async #holdProgram(): Promise<(() => void) | undefined> {
+    const question = { expression: "require('inspector').url()", context: 'repl' };
+    const answer = recordIn(await this.#ports.request('evaluate', question).catch(() => undefined));
+    return await holdNodeEnd(textIn(answer.result).replaceAll("'", ''), () => this.takeLast());
   }
 
   #isCurrent(): boolean {

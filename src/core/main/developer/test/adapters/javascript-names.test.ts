@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { javascriptTests } from '#core/shared/developer/test/javascript-tests.ts';
-import { chosenTest, exactNamePattern, hasNamesake } from './javascript-names.ts';
+import { chosenTest, exactNamePattern, isToldByName } from './javascript-names.ts';
 
 const SOURCE = String.raw`
 import { Cart, total as sum } from './cart';
@@ -25,6 +25,11 @@ test('a b', () => {});
 // test('commented', () => {}); ${'`'}
 const text = "test('quoted', () => {})", expression = /test('x')/;
 test.skip(isSlow, 'no test');
+const COSTS = 'costs';
+test(COSTS, () => {});
+test.extend({
+  price: 1,
+})('takes fixtures', ({ price }) => {});
 `;
 /** As a run names them, in the order of the text. */
 const RUN = [
@@ -41,6 +46,8 @@ const RUN = [
   ['ünï 🎉'],
   ['a', 'b'],
   ['a b'],
+  ['costs'],
+  ['takes fixtures'],
 ];
 
 test('each declared test has a pattern that takes only its own name', () => {
@@ -50,9 +57,12 @@ test('each declared test has a pattern that takes only its own name', () => {
     return RUN.filter((titles) => pattern.test(titles.join(separator)));
   };
   expect(tests.map(({ selector }) => taken(selector, ' > '))).toEqual(RUN.map((titles) => [titles]));
-  // Where a space joins the titles, the line has to tell two of them apart.
-  const ambiguous = tests.filter(({ selector }) => hasNamesake(chosenTest(tests, selector), ' '));
+  // Where a space joins the titles, the line has to tell two of them apart, and where only a run knows the title.
+  const ambiguous = tests.filter(({ selector }) => !isToldByName(chosenTest(tests, selector), ' '));
   expect(ambiguous.map(({ selector, startLine }) => [selector, startLine])).toEqual([
+    ["user's cart has ${1 + 1} items", 6],
+    ['adds %i + %i', 12],
+    ['from $a goes a', 17],
     ['a b', 19],
     ['a b (2)', 20],
   ]);

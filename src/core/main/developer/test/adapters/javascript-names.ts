@@ -43,9 +43,9 @@ export function exactNamePattern({ declared, titles, all }: ChosenTest, separato
   return pattern.length <= MAX_RUN_ARG_CHARS ? pattern : `^(?:${own})$`;
 }
 
-/** Whether the name would take another test along. */
-export function hasNamesake({ declared, titles, all }: ChosenTest, separator: string): boolean {
-  return declared !== null && overlapping({ titles, all }, separator, true).length > 1;
+/** Whether the name takes no other test along. One that only a run knows might, also some that the text hides. */
+export function isToldByName({ titles, all }: ChosenTest, separator: string): boolean {
+  return isPlain(titles) && overlapping({ titles, all }, separator, true).length <= 1;
 }
 
 /** The tests whose names this one's pattern matches, and whose patterns match its own name or do not. */

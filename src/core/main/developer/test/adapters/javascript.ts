@@ -1,6 +1,6 @@
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
 import type { JavaScriptTest } from '#core/shared/developer/test/javascript-tests.ts';
-import { chosenTest, exactNamePattern, hasNamesake } from './javascript-names.ts';
+import { chosenTest, exactNamePattern, isToldByName } from './javascript-names.ts';
 import {
   type AdapterInput,
   below,
@@ -42,6 +42,8 @@ const VITEST: Framework = {
     '--reporter=json',
     `--outputFile.json=${reportPath}`,
     '--maxWorkers=1',
+    // It would write what one file has covered into the project's settings, as the threshold for all.
+    '--coverage.thresholds.autoUpdate=false',
   ],
   separator: (majorVersion) => (majorVersion >= 5 ? ' > ' : ' '),
   takesLinesFrom: 3,
@@ -57,6 +59,8 @@ const JEST: Framework = {
     '--json',
     '--testLocationInResults',
     `--outputFile=${reportPath}`,
+    // Projects set it for all their tests, and some measure at every run. Jest takes the option for the whole setting.
+    '--coverageThreshold={}',
     '--runTestsByPath',
     file,
   ],
@@ -82,7 +86,7 @@ function prepareRun(framework: Framework, input: JavaScriptInput) {
   const version = Number.parseInt(runner.version, 10);
   const separator = framework.separator(version);
   const test = scope.kind === 'node' ? chosenTest(input.tests, scope.selector) : null;
-  const needsLine = test && version >= framework.takesLinesFrom && hasNamesake(test, separator);
+  const needsLine = version >= framework.takesLinesFrom && test?.declared && !isToldByName(test, separator);
   const filter = needsLine ? `${file}:${test.declared?.callLine}` : file;
   const args = [runner.entryPath, ...framework.arguments(filter, reportPath)];
   if (test) args.push('--testNamePattern', exactNamePattern(test, separator));

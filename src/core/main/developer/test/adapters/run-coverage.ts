@@ -40,13 +40,7 @@ export function withCoverage(plan: TestRunPlan, directory: string): TestRunPlan 
   const switches: Partial<Record<TestRunnerId, string[]>> = {
     'go-test': [`-coverprofile=${file}`],
     pytest: ['--cov=.', `--cov-report=xml:${file}`, '--cov-fail-under=0'],
-    jest: [
-      '--coverage',
-      '--coverageReporters=lcovonly',
-      `--coverageDirectory=${folder}`,
-      // An option that Jest takes for this whole setting.
-      '--coverageThreshold={}',
-    ],
+    jest: ['--coverage', '--coverageReporters=lcovonly', `--coverageDirectory=${folder}`],
     vitest: [
       '--coverage.enabled',
       '--coverage.reporter=lcovonly',

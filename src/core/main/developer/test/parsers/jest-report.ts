@@ -52,9 +52,19 @@ export function readJestReport(text: string, task: ReportMetadata): ReportedRun 
   let otherFailed = false;
   const meant = task.declaredTests.find(({ selector }) => selector === scope.selector);
   /** A runner reports all others as skipped, and can't tell those of the same name apart. */
-  const isMeant = (titles: readonly string[], declared: JavaScriptTest | undefined, status: TestStatus): boolean => {
+  const isMeant = (
+    titles: readonly string[],
+    declared: JavaScriptTest | undefined,
+    status: TestStatus,
+    line: unknown,
+  ): boolean => {
     if (!meant) return status !== 'skipped' || titles.join(' ') === scope.selector;
-    return declared === meant || (status !== 'skipped' && !(declared && isPlain(declared.titles)));
+    if (status !== 'skipped') return declared === meant || !(declared && isPlain(declared.titles));
+    // A title that only a run knows fits every test.
+    return (
+      declared === meant &&
+      (isPlain(meant.titles) || [undefined, meant.callLine, meant.startLine].includes(line as number))
+    );
   };
 
   for (const file of recordsOf(files)) {
@@ -70,7 +80,7 @@ export function readJestReport(text: string, task: ReportMetadata): ReportedRun 
       const status = statusOf(test);
       const { line } = fieldsOf(test['location']);
       const declared = declarationOf(titles, line);
-      if (scope.kind === 'node' && !isMeant(titles, declared, status)) {
+      if (scope.kind === 'node' && !isMeant(titles, declared, status, line)) {
         otherFailed ||= status === 'failed';
         continue;
       }

@@ -2,8 +2,12 @@
 import path from 'node:path';
 import type { TestStatus } from '#contracts/shared/developer/test/results.ts';
 import type { ReportedRun, ReportedTest, ReportMetadata } from './parse-task.ts';
-import { candidateLocator, fileFailure, locationAt, numberOf, projectPath } from './report-values.ts';
+import { candidateLocator, fileFailure, locationAt, numberOf, plainText, projectPath } from './report-values.ts';
 import { nodesNamed, parseReportXml, type XmlNode } from './xml-tree.ts';
+
+/** Of a project that measures at every run. An option would stop a pytest that lacks the plugin. */
+const MISSED_THRESHOLD = /^(?:FAIL Required test coverage of|ERROR: Coverage failure:) /m;
+const SOME_FAILED = 1;
 
 const TRX_STATUSES = new Map<unknown, TestStatus>([
   ['Passed', 'passed'],
@@ -82,7 +86,9 @@ export function readJUnitReports(texts: readonly string[], task: ReportMetadata)
       : locate(name.replace(/\(.*$/s, ''));
     return { ...outcome, titles: suite === '' || suite === name ? [name] : [suite, name], location };
   });
-  return { tests };
+  const exitExplained =
+    ref.runner === 'pytest' && task.exitCode === SOME_FAILED && MISSED_THRESHOLD.test(plainText(task.outputTail));
+  return { tests, exitExplained };
 }
 
 export function readTrxReports(texts: readonly string[], task: ReportMetadata): ReportedRun {

@@ -120,9 +120,18 @@ export interface UninstallSettlements {
 /** What the update graph gives the install coordinator. */
 export interface PluginInstallUpdatePorts extends Pick<
   PluginUpdatePorts,
-  'installations' | 'quiesce' | 'rollBack' | 'holdRetained' | 'candidateOpened' | 'candidate' | 'disclose' | 'returned'
+  | 'installations'
+  | 'quiesce'
+  | 'rollBack'
+  | 'holdRetained'
+  | 'holdRetainedAhead'
+  | 'candidateOpened'
+  | 'candidate'
+  | 'disclose'
+  | 'lacksPermission'
+  | 'returned'
 > {
-  onRetainedDiscarded?(): void;
+  onRetainedDiscarded?(): Promise<void>;
   readonly handover?: {
     compose(pluginId: string, previousDir: string, candidateDir: string): PluginUpdateHandover | null;
     apply(plan: PluginUpdateHandover): Promise<void>;

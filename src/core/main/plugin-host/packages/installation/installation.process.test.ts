@@ -295,6 +295,25 @@ it('lets a person keep an update or go back, and the application be updated mean
   expect([await standing(), await host.listed(), host.folders()]).toEqual([undefined, ['notes 3.0.0'], ['notes']]);
 });
 
+it('asks again for the permissions of the version that a person goes back to', async () => {
+  const host = await start();
+  await host.folder(versionOf('notes', '1.0.0', ASKS));
+  await host.api.pluginsSetEnabled('notes', true);
+  await host.api.pluginsRuntimeList();
+  await host.folder(versionOf('notes', '2.0.0', ASKS));
+  const { opId } = (await host.api.pluginUpdateStandings())[0]!;
+  const mayUseSecrets = async () => (await host.pluginHost()).manager.allows('notes', 'secrets');
+
+  host.answer(1);
+  expect(await host.api.pluginUpdateDecide(opId, 'rollback')).toBe(false);
+  expect([await host.listed(), await mayUseSecrets()]).toEqual([['notes 2.0.0'], true]);
+
+  host.answer(0);
+  expect(await host.api.pluginUpdateDecide(opId, 'rollback')).toBe(true);
+  await expect.poll(() => host.api.pluginUpdateStandings()).toEqual([]);
+  expect([await host.listed(), await mayUseSecrets()]).toEqual([['notes 1.0.0'], true]);
+});
+
 it('installs nothing with plugins disabled', async () => {
   const host = await start({}, ['--disable-plugins']);
   await expect(host.folder(versionOf('notes', '1.0.0'))).rejects.toThrow();

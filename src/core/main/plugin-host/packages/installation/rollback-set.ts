@@ -14,6 +14,8 @@ export interface RollbackSetPorts {
   pluginsDir(): string;
   candidateAt(directory: string, pluginId: string): PluginUpdateCandidate | null;
   forget?(pluginId: string): void;
+  /** The packages are in place, with none of the permissions that they had. Throws to take them out again. */
+  restored?(): Promise<void>;
   now?(): number;
   /** Hears why a restore that had begun failed. */
   report?(line: string): void;
@@ -46,6 +48,7 @@ export function restorePluginRollbackSet(plan: Plan, ports: RollbackSetPorts): P
       }
       mayHoldRestored = true;
       forgetAll();
+      await ports.restored?.();
       await installs.commit(opId);
       mayHoldRestored = false;
       return true;

@@ -23,7 +23,7 @@ export function updateCoordinatorPorts(
       if (!PLUGIN_STAGING_RE.test(path.basename(folder)) || !isOwnEntry(folder, userDataDir)) return;
       const collect = async (): Promise<void> => {
         await rm(folder, { recursive: true, force: true });
-        update?.onRetainedDiscarded?.();
+        await update?.onRetainedDiscarded?.();
       };
       // The update stands all the same, and the next start sweeps.
       void collect().catch((error: unknown) =>
@@ -31,8 +31,10 @@ export function updateCoordinatorPorts(
       );
     },
     holdRetained: (folder) => update?.holdRetained?.(folder) ?? { release() {} },
+    holdRetainedAhead: async (folder) => (await update?.holdRetainedAhead?.(folder)) ?? null,
     rollBack: (plan) => update?.rollBack?.(plan) ?? Promise.resolve(false),
     report: (line) => ports.report(line),
+    lacksPermission: (pluginId) => update?.lacksPermission?.(pluginId) ?? false,
     returned: (pluginIds) => update?.returned?.(pluginIds),
     handover: {
       apply(plan) {

@@ -68,8 +68,12 @@ export interface HealthPorts {
   discard?(path: string): void;
   /** Keeps a retained package's generation in the cache. Throws when it is revoked or fails its check. */
   holdRetained?(path: string): { release(): void };
+  /** The same without holding the host. Null leaves it to `holdRetained`. */
+  holdRetainedAhead?(path: string): Promise<{ release(): void } | null>;
   /** Answers whether the old set is back. */
   rollBack?(rollback: RollbackRecord): Promise<boolean>;
+  /** A package that came back can't run before the person has allowed it again what it needs. */
+  lacksPermission?(pluginId: string): boolean;
   /** An update was taken back, and nobody had asked for it. */
   returned?(pluginIds: readonly string[]): void;
   readonly setTimer?: Clock['after'];

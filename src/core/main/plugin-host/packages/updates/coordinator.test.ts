@@ -151,18 +151,20 @@ describe('a released update', () => {
     expect(updates.health.candidateSet('a')).toMatchObject({ opId: 'two', state: 'pending' });
   });
 
-  test.each(['does not start', 'refuses its data'])('that %s goes back by itself', async (fault) => {
+  const unpermitted = 'does not start, as the old one before it is allowed again,';
+  test.each(['does not start', 'refuses its data', unpermitted])('that %s goes back by itself', async (fault) => {
     const { start, update, clock, world, stored } = profile();
     const turn = Promise.withResolvers<void>();
     const updates: PluginUpdateCoordinator = start({
       candidateOpened: () => fault !== 'refuses its data',
+      lacksPermission: () => fault === unpermitted,
       async rollBack() {
         await turn.promise;
-        world.resumes = 'ready';
+        if (fault !== unpermitted) world.resumes = 'ready';
         return Boolean(await update(updates, 'back', { pluginId: 'a' }, 'rollback-set'));
       },
     });
-    if (fault === 'does not start') world.resumes = 'failed';
+    if (fault !== 'refuses its data') world.resumes = 'failed';
     await update(updates, 'op', { pluginId: 'a' });
     expect(stored()).toMatchObject({ health: [{ state: 'failed' }], rollbacks: [{ state: 'pending' }] });
     expect(world.discarded).toEqual([]);

@@ -130,7 +130,19 @@ export class PluginUpdateCoordinator {
     const retained = retainedSet ?? alone;
     const rows = retained.length > 0 && pluginIds.length > 0 && !reverseSet ? this.#ports.installations() : [];
     const { health } = this;
-    if (openReleasedPluginUpdateWindow({ opId, health, plan, record, rows, pluginIds, retained, reverseSet })) {
+    const letGo = await health.holdAhead(rows.length > 0 ? retained.map(({ path }) => path) : []);
+    const isOpen = openReleasedPluginUpdateWindow({
+      opId,
+      health,
+      plan,
+      record,
+      rows,
+      pluginIds,
+      retained,
+      reverseSet,
+    });
+    letGo();
+    if (isOpen) {
       for (const pluginId of pluginIds.filter((id) => this.#ports.candidateOpened?.(id) === false)) {
         health.observe(pluginId, { kind: 'fatal', code: 'ledger_import_refused' });
       }

@@ -68,6 +68,11 @@ export class PluginUpdateHealthWindows {
     return new Set(this.snapshot().health.flatMap(({ retained }) => retained.map(({ path }) => path)));
   }
 
+  /** Before `open`. Answers what to call after it. */
+  holdAhead(paths: readonly string[]): Promise<() => void> {
+    return this.#retainedLeases.holdAhead(paths);
+  }
+
   open(input: HealthWindowInput): boolean {
     const opened = openPluginUpdateHealth({ ...input, releasedAt: this.#ports.now() });
     if (!opened.ok) return false;
@@ -99,7 +104,9 @@ export class PluginUpdateHealthWindows {
     this.#inBackground(() => {
       const rollback = pluginIds.map((pluginId) => this.rollingBack(pluginId)).find(Boolean);
       if (rollback) {
-        const isBack = report?.complete && report.windows.flatMap(Object.values).every((status) => status === 'ready');
+        const states = report?.windows.flatMap((each) => Object.entries(each)) ?? [];
+        const isBack =
+          report?.complete && states.every(([id, state]) => state === 'ready' || this.#ports.lacksPermission?.(id));
         this.#finishRollback(rollback, isBack === true);
         return;
       }

@@ -1,6 +1,7 @@
 /** Plain HTTP to a sidecar. It follows no redirect and asks no proxy: the request carries a token. */
-import { type Agent, request as httpRequest } from 'node:http';
+import type { Agent } from 'node:http';
 import { REDACTED } from '#contracts/shared/boundary/index.ts';
+import { request as httpRequest } from '../../../platform/http.ts';
 import { isNumericLoopbackHost } from '../listeners/descriptor.ts';
 
 export interface LoopbackRequest {

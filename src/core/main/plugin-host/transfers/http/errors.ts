@@ -12,6 +12,11 @@ import { PluginSecretError } from '../../secrets/errors.ts';
 
 const FAILURE_CODES = Object.freeze([
   ...Object.values(PLUGIN_SENSITIVE_REF_REFUSALS),
+  'agent_image_content_limit',
+  'agent_image_decode_limit',
+  'agent_image_decoder_unavailable',
+  'agent_image_format_unsupported',
+  'http_body_too_large',
   'http_origin_grants_unavailable',
   'http_origin_invalid',
   'http_origin_not_granted',
@@ -21,6 +26,11 @@ const FAILURE_CODES = Object.freeze([
   'notebook_server_credential_changed',
   'notebook_server_url_invalid',
   'plugin_principal_denied',
+  'resource_body_not_json',
+  'resource_destination_not_loopback',
+  'resource_placeholder_mismatch',
+  'resource_placeholder_unknown',
+  'resource_request_unavailable',
   'response_decompression_limit',
   'response_header_limit',
   'secret_draft_outside_action',
@@ -44,6 +54,11 @@ abstract class HttpFailure extends Error {
 /** Neither its code nor its text holds a secret, a path or an address that the plugin didn't name. */
 export class ScopedHttpError extends HttpFailure {
   override readonly name = 'ScopedHttpError';
+}
+
+/** What a request is refused for before it is sent. */
+export class HttpRequestError extends HttpFailure {
+  override readonly name = 'HttpRequestError';
 }
 
 export class HttpTransferError extends HttpFailure {

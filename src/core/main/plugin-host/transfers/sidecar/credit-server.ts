@@ -1,7 +1,8 @@
 /** The loopback address at which sidecars fetch and deliver the bytes of their transfers. */
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { TRANSFER_CREDIT_HEADER, TRANSFER_SEQUENCE_HEADER } from '#contracts/plugin-api/sidecars/transfer-protocol.ts';
+import { createServer } from '../../../platform/http.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { sidecarEnvelopeOf } from './answers.ts';
 import type { PluginTransferBroker } from './broker.ts';

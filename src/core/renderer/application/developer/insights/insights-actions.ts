@@ -117,8 +117,10 @@ export class InsightsActions {
     if (result.cleanupFailed) notify(t('insights.profileCleanupFailed'), true);
     const withLoader =
       profiler === 'node-cpu-prof' && plan.args.some((each) => each === '--import' || each === '--loader');
-    if (isRecorded) await openProfileViewer(root, withLoader);
-    return isRecorded;
+    // A program that failed was recorded until then.
+    const isShown = isRecorded || (result.outcome === 'failed' && Boolean(result.artifactPath));
+    if (isShown) await openProfileViewer(root, withLoader);
+    return isShown;
   }
 
   async stopProfile(): Promise<void> {

@@ -43,11 +43,18 @@ export function profileArtifactActionFailureMessage(
   return failureCode === `profile_${action}_stale` ? null : localizedInsightsMessage(failureCode);
 }
 
-/** For a run that left no profile to show. */
-export function profileRunFailureMessage({ outcome, failureCode, exitCode, unread }: ProfileRunResult): string {
+/** For a run that did not end well, whether or not it left a profile to show. */
+export function profileRunFailureMessage({
+  outcome,
+  failureCode,
+  exitCode,
+  unread,
+  artifactPath,
+}: ProfileRunResult): string {
   if (failureCode === 'profile_plan_stale') return t('insights.profilePlanStale');
   if (unread) return t('insights.profileUnread', { ...unread });
   const key = OUTCOMES[outcome];
   if (key) return t(key);
-  return exitCode ? t('insights.profileExited', { code: exitCode }) : t('insights.profileFailed');
+  if (exitCode) return t('insights.profileExited', { code: exitCode });
+  return t(artifactPath ? 'insights.profileCrashed' : 'insights.profileFailed');
 }

@@ -202,18 +202,26 @@ test('an answer for a folder that was closed and opened again is dropped in sile
   expect([await imported, notices, marks()]).toEqual([false, [], '']);
 });
 
-test.each<[ProfileRunAnswer, () => string[]]>([
-  [FINISHED, () => []],
-  [{ ...FINISHED, artifactBytes: 0 }, () => [t('insights.profileArtifactInvalid')]],
-  [{ ...FINISHED, outcome: 'failed', exitCode: 3 }, () => [t('insights.profileExited', { code: 3 })]],
-  [{ ...FINISHED, outcome: 'failed', unread: UNREAD }, () => [t('insights.profileUnread', UNREAD)]],
-  [{ ok: false, failureCode: 'profile_plan_stale', reason: '' }, () => [t('insights.profilePlanStale')]],
-  [{ ok: false, failureCode: 'profile_unavailable', reason: 'tool-missing' }, () => [t('insights.profileToolMissing')]],
-])('only a run that left a profile opens the viewer: %#', async (answer, expected) => {
+const CRASHED = { ...FINISHED, outcome: 'failed', exitCode: null } as const;
+
+test.each<[ProfileRunAnswer, () => string[], number]>([
+  [FINISHED, () => [], 1],
+  [{ ...FINISHED, artifactBytes: 0 }, () => [t('insights.profileArtifactInvalid')], 0],
+  [{ ...CRASHED, exitCode: 3 }, () => [t('insights.profileExited', { code: 3 })], 1],
+  [CRASHED, () => [t('insights.profileCrashed')], 1],
+  [{ ...CRASHED, artifactPath: null }, () => [t('insights.profileFailed')], 0],
+  [{ ...CRASHED, artifactPath: null, unread: UNREAD }, () => [t('insights.profileUnread', UNREAD)], 0],
+  [{ ok: false, failureCode: 'profile_plan_stale', reason: '' }, () => [t('insights.profilePlanStale')], 0],
+  [
+    { ok: false, failureCode: 'profile_unavailable', reason: 'tool-missing' },
+    () => [t('insights.profileToolMissing')],
+    0,
+  ],
+])('only a run that left a profile opens the viewer: %#', async (answer, expected, shown) => {
   const { profile, notices, opened } = openWindow({ devProfileRun: async () => answer });
   await profile();
   expect(notices).toEqual(expected());
-  expect(opened).toHaveBeenCalledTimes(notices.length === 0 ? 1 : 0);
+  expect(opened).toHaveBeenCalledTimes(shown);
 });
 
 test('nothing runs that was declined, or planned anew behind the question', async () => {

@@ -100,12 +100,18 @@ export class DebugWorkbench {
       session: () => (this.controller.isActive ? this.controller.state : undefined),
       show: ({ configurationName }, { path, bytes }) => ports.showProfile(path, bytes, configurationName),
       changed: () => this.refreshPanels(),
+      failed: (error) => this.controller.reportError(error),
     });
     this.hover = new DebugHoverEvaluateWorkflow({
       clock: systemClock,
       current: () => this.controller.hoverContext(),
       evaluate: (sessionId, expression, frameId) => hostApi.debugEvaluate(sessionId, expression, frameId, 'hover'),
     });
+  }
+
+  dispose(): void {
+    this.profiles.dispose();
+    this.controller.dispose();
   }
 
   createPanel(form: 'panel' | 'compact'): DebugPanelView {

@@ -50,7 +50,10 @@ export class DebugController extends DebugModel {
       changed: onChange,
     });
     this.#subscriptions = [
-      host.onDebugEvent((event) => this.onEvent(event)),
+      host.onDebugEvents((events) => {
+        events.forEach((event) => this.onEvent(event));
+        host.debugEventsSeen();
+      }),
       host.onPackageInstallProgress((progress) => this.#installs.handle(progress)),
     ];
   }

@@ -1,3 +1,5 @@
+import { MAX_DEBUG_CONSOLE_CHARS } from '#contracts/shared/debug/limits.ts';
+
 /** Events of a start that has not answered yet; the oldest go first. */
 export const MAX_PENDING_START_EVENTS = 2000;
 /** More sessions than any compound has, with a few beside it. */
@@ -6,7 +8,12 @@ export const MAX_DEBUG_SLOTS = 32;
  * What one session's console keeps: all of it stands in the page. What a program prints at once is kept in parts of so
  * many lines, and an unfinished line goes on up to so many characters.
  */
-export const CONSOLE_LIMITS = { lines: 3000, chars: 1024 * 1024, linesAtOnce: 50, unfinishedChars: 4000 } as const;
+export const CONSOLE_LIMITS = {
+  lines: 3000,
+  chars: MAX_DEBUG_CONSOLE_CHARS,
+  linesAtOnce: 50,
+  unfinishedChars: 4000,
+} as const;
 /** They are evaluated one after another at every stop. */
 export const MAX_WATCH_EXPRESSIONS = 100;
 export const MAX_LAUNCH_NAME_CHARS = 64;

@@ -27,9 +27,9 @@ export function settled(): Promise<void> {
 /** A debugger on a host that a test speaks for. A session's id is its configuration's name. */
 export function openTestDebugger(capabilities: DebugCapabilities = {}) {
   setLanguage('en');
-  const listeners = new Set<(event: DebugSessionEvent) => void>();
+  const listeners = new Set<(events: readonly DebugSessionEvent[]) => void>();
   const progressListeners = new Set<(progress: InstallProgress) => void>();
-  const emit = (event: DebugSessionEvent): void => listeners.forEach((listener) => listener(event));
+  const emit = (event: DebugSessionEvent): void => listeners.forEach((listener) => listener([event]));
   const stateOf = (sessionId: string, more: Partial<DebugSessionState> = {}): DebugSessionState => ({
     sessionId,
     configurationName: sessionId,
@@ -52,10 +52,11 @@ export function openTestDebugger(capabilities: DebugCapabilities = {}) {
   const done = () => vi.fn(async (..._values: unknown[]) => undefined);
   const host = {
     platform: 'linux',
-    onDebugEvent(listener: (event: DebugSessionEvent) => void) {
+    onDebugEvents(listener: (events: readonly DebugSessionEvent[]) => void) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    debugEventsSeen: vi.fn(),
     onPackageInstallProgress(listener: (progress: InstallProgress) => void) {
       progressListeners.add(listener);
       return () => void progressListeners.delete(listener);

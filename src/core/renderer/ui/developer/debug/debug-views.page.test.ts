@@ -45,6 +45,7 @@ describe('the panel', () => {
         session: () => opened.controller.state,
         show: async () => undefined,
         changed: () => undefined,
+        failed: () => undefined,
       }),
     };
     const compact = { start: vi.fn(), openConsole: vi.fn(), createLaunchFile: vi.fn() };

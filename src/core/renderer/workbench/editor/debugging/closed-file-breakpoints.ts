@@ -46,7 +46,8 @@ export class ClosedFileBreakpoints {
       // One that can't be read now, or is gone, may come back, as after a checkout.
       const content = this.#isFollowed(filePath) ? await this.#ports.readText(filePath).catch(() => null) : null;
       if (!this.#isFollowed(filePath)) this.#texts.delete(this.#ports.comparablePath(filePath));
-      else if (content !== null) this.#read(filePath, content);
+      // Some program may be about to write an empty one anew.
+      else if (content) this.#read(filePath, content);
     }
     this.#isReading = false;
   }

@@ -166,14 +166,8 @@ export function createPluginMainServiceWireDispatcher(ports: WireDispatcherPorts
       seen.add(refKey(local));
       const { operations: followups, ...limits } = row;
       const where = { ...limits, followups, service: binding.name, provider: binding.id, operation };
-      const close = async (): Promise<void> => {
-        try {
-          await ports.closeLocalHandle(provider, local);
-        } finally {
-          // The tunnel must not outlive the handle, whatever the provider makes of its end.
-          await effect?.abandon();
-        }
-      };
+      // The tunnel goes at once: its provider may fail to close, or never answer.
+      const close = () => Promise.all([ports.closeLocalHandle(provider, local), effect?.abandon()]);
       try {
         const consume = (): void => reservation.consumeHandle(row.kind);
         const ref = ports.handles(consumer).adoptWire(local, where, close, consume, effect?.endpoint);

@@ -60,7 +60,8 @@ export async function executeProfilePlan(
       signal.throwIfAborted();
     }
     // Nobody reads what the program prints, and it must not be stopped for printing much.
-    launched = await exec(plan.command, plan.args, { ...options, stdio: 'ignore' });
+    const run = await exec(plan.command, plan.args, { ...options, stdio: 'ignore' });
+    launched = run;
     signal.throwIfAborted();
     if (recorder) {
       const timeoutMs = RECORDER_TIMEOUTS_MS.stop;
@@ -68,7 +69,13 @@ export async function executeProfilePlan(
       if (stopped.code !== 0) return stopped;
       isRecording = false;
     }
-    return launched.code === 0 && postprocess ? convert(postprocess, exec, options, authorizeOutput) : launched;
+    if (!postprocess) return run;
+    // Many a program ends with a code of its own, or crashes: what it did until then is recorded all the same.
+    const converted = await convert(postprocess, exec, options, authorizeOutput).catch((error: unknown) => {
+      if (run.code === 0 || signal.aborted) throw error;
+      return run;
+    });
+    return run.code === 0 ? converted : run;
   }
 
   async function cancelRecording(firstFailure?: unknown): Promise<void> {

@@ -241,8 +241,10 @@ export class ProfileRunOwner {
   ): Promise<ProfileRunSummary> {
     const found = await this.#inspect(plan.outputPath);
     const { artifact } = found;
-    const diagnostics = found.artifact
-      ? ran
+    // py-spy has no code for a program that failed, but often one for a child that it had let go of too early.
+    const isWhole = plan.profiler === 'py-spy' && ran.outcome === 'failed' && ran.exitCode !== null;
+    const diagnostics: ProfileRunDiagnostics = found.artifact
+      ? { ...ran, ...(isWhole && { outcome: 'completed' }) }
       : {
           outcome: ran.outcome === 'completed' ? found.failure : ran.outcome,
           exitCode: ran.exitCode,

@@ -1,6 +1,6 @@
 /** Small requests to the gateway, and what a healthy one says of itself. */
-import { Agent } from 'node:http';
 import { isRecord, membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import { Agent } from '../../../../platform/http.ts';
 import { loopbackExchange, type LoopbackAnswer } from '../../../runtime/sidecars/loopback.ts';
 import type { MachineGatewayBinding } from '../descriptor.ts';
 

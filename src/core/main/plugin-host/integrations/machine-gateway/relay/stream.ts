@@ -1,8 +1,8 @@
 /** The gateway's calls as they come in, and the way back of tools and answers. */
-import { request as httpRequest } from 'node:http';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import type { PluginSidecarClassificationRow } from '#contracts/plugin-api/sidecars/classification.ts';
 import { classifyPluginSidecarEvent } from '#contracts/plugin-api/sidecars/frames.ts';
+import { request as httpRequest } from '../../../../platform/http.ts';
 import { applicationListenerRefusal } from '../../../runtime/listeners/election.ts';
 import { MAX_CALL_ID_LENGTH } from '../limits.ts';
 import type { GatewayToolSnapshot } from '../tool-snapshot.ts';

@@ -32,14 +32,14 @@ import {
 import { runCacheReadAsync, runCacheReadSync, undoAndFail, type CacheReadProgram } from './reads/program.ts';
 import { GenerationStructuralObservation } from './reads/structural-observation.ts';
 import {
-  collectGenerations,
+  collectGenerationsSteps,
   discardDamagedGeneration,
   isProofFailure,
   type CollectionPorts,
 } from './storage/collection.ts';
 import {
   checkWindowsTree,
-  hasVerifiedGeneration,
+  hasVerifiedGenerationSteps,
   publishGeneration,
   verifyGeneration,
 } from './storage/generation-cache-storage.ts';
@@ -47,6 +47,7 @@ import { underGenerationGate } from './storage/generation-gate.ts';
 import { acquireGeneration, releaseGeneration, type AcquiredGeneration } from './storage/generation-leases.ts';
 import { captureGenerationSource, proveGenerationSource } from './storage/generation-source.ts';
 import { generationDirectory } from './storage/layout.ts';
+import { removePrivateTreeAsync } from './storage/private-tree.ts';
 import { assertObservedIdentity, type LeaseState } from './storage/lease-identity.ts';
 
 export interface GenerationCacheOptions {
@@ -126,10 +127,18 @@ export class PluginPackageGenerationCache {
   }
 
   hasVerified(digest: string, artifacts: ArtifactHashes, limits: CacheLimits = {}): boolean {
+    return runCacheReadSync(this.#verifiedSteps(digest, artifacts, limits));
+  }
+
+  hasVerifiedAsync(digest: string, artifacts: ArtifactHashes): Promise<boolean> {
+    return runCacheReadAsync(this.#verifiedSteps(digest, artifacts, {}));
+  }
+
+  *#verifiedSteps(digest: string, artifacts: ArtifactHashes, limits: CacheLimits): CacheReadProgram<boolean> {
     validateInventory(artifacts, digest, limits);
     const root = this.#cacheRoot();
     try {
-      return hasVerifiedGeneration(root, digest, artifacts, limits, this.#windows);
+      return yield* hasVerifiedGenerationSteps(root, digest, artifacts, limits, this.#windows);
     } catch (error) {
       this.#discardOrThrow(root, digest, error);
       return false;
@@ -325,12 +334,17 @@ export class PluginPackageGenerationCache {
     return this.#protection?.holds(lease) === true;
   }
 
-  /**
-   * Removes every generation that no process leases or has reserved. It hashes what it removes. `removeTree` may delete
-   * the files of one later: what a crash leaves of them, another collection sweeps.
-   */
-  collect(retainDigests: ReadonlySet<string> = new Set(), removeTree?: (directory: string) => void): void {
-    collectGenerations(this.inspectCacheRoot(), retainDigests, this.#collection, removeTree);
+  /** Removes every generation that no process leases or has reserved. It hashes what it removes. */
+  collect(retainDigests: ReadonlySet<string> = new Set()): void {
+    runCacheReadSync(collectGenerationsSteps(this.inspectCacheRoot(), retainDigests, this.#collection));
+  }
+
+  async collectAsync(retainDigests: ReadonlySet<string>): Promise<void> {
+    const root = await this.inspectCacheRootAsync();
+    const leaving: string[] = [];
+    const remove = (directory: string): void => void leaving.push(directory);
+    await runCacheReadAsync(collectGenerationsSteps(root, retainDigests, this.#collection, remove));
+    for (const directory of leaving) await removePrivateTreeAsync(directory);
   }
 
   async disposeProtection(): Promise<void> {

@@ -12,7 +12,6 @@ export interface DeclarationRow {
   readonly observation: DeclarationObservation;
   entry: PluginPackageEntry;
   adopted: boolean;
-  sourceDigest?: string;
 }
 
 export interface DeclarationContext {

@@ -14,7 +14,7 @@ import {
 } from '../cache/content/directory-inventory.ts';
 import { PluginPackageCacheError, type PluginPackageInventory } from '../cache/contract.ts';
 import { PLUGIN_ARCHIVE_LIMITS } from '../cache/limits.ts';
-import { type CacheReadProgram, runCacheReadSync } from '../cache/reads/program.ts';
+import { type CacheReadProgram, pause, runCacheReadSync } from '../cache/reads/program.ts';
 import { type ManifestValidator, packageManifestOf } from '../manifests/package-manifest.ts';
 import { type CapturedPackage, PluginPackageRefusedError } from '../records.ts';
 
@@ -37,7 +37,11 @@ export function* installedPackageSourceSteps(
 ): CacheReadProgram<PluginPackageInventory> {
   try {
     const manifest = readInstalledManifest(source, id, validate);
-    validatePluginArtifactGraph(manifest, yield* stagedPluginArtifactSizesSteps(source));
+    yield* pause();
+    const sizes = yield* stagedPluginArtifactSizesSteps(source);
+    yield* pause();
+    validatePluginArtifactGraph(manifest, sizes);
+    yield* pause();
   } catch (error) {
     if (!(error instanceof PluginPackageRefusedError)) throw error;
   }

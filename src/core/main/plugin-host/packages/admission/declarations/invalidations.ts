@@ -1,5 +1,6 @@
 import { watch } from 'node:fs';
 import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import { WORKING_FOLDERS } from '../../../../platform/paths/observations.ts';
 
 /** The builtin packages and the installed ones. */
 const MAX_WATCHED_ROOTS = 2;
@@ -27,7 +28,8 @@ export class PluginDeclarationInvalidations {
     const fail = (): void => void (state.healthy = false);
     this.#roots.set(root, state);
     try {
-      const watcher = watch(root, { recursive: true, persistent: false }, () => (state.token = {}));
+      const options = { recursive: true, persistent: false, ignore: WORKING_FOLDERS };
+      const watcher = watch(root, options, () => (state.token = {}));
       this.#scope.own(() => watcher.close());
       watcher.on('error', fail).on('close', fail);
     } catch {

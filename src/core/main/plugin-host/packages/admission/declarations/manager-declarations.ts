@@ -4,7 +4,7 @@ import type { BuiltinPackageAttestation } from '../builtins/attestation.ts';
 import { pluginPackageListingCaptureKey } from '../listing/package-listing.ts';
 import { validateManifest } from '../manifests/package-manifest.ts';
 import type { PreparationPriority } from '../records.ts';
-import { observeInstalledPackageSource } from './installed-source.ts';
+import { installedPackageSourceSteps } from './installed-source.ts';
 import { type PackageDeclarationPorts, PluginPackageDeclarations } from './package-declarations.ts';
 import { type DeclarationSnapshotPorts, PluginDeclarationSnapshots } from './snapshots.ts';
 
@@ -74,9 +74,10 @@ export function createPluginManagerDeclarations(ports: PluginManagerDeclarationP
     prepareCode: (id, priority) =>
       cache.withStartupReservation([id], () => cache.prepublishStartup([id], undefined, priority), priority),
     digest: (id) => cache.digest(id),
-    sourceDigest(id, builtin) {
+    *sourceDigest(id, builtin) {
       if (builtin) throw new Error('plugin_declaration_inventory_unavailable');
-      return observeInstalledPackageSource(join(ports.installedDirectory(), id), id, validateManifest).digest;
+      const source = join(ports.installedDirectory(), id);
+      return (yield* installedPackageSourceSteps(source, id, validateManifest)).digest;
     },
   });
   return snapshots;

@@ -8,6 +8,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { isThenable } from '#core/shared/lifecycle/thenable.ts';
 import { isPluginCodePending } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import { observationRevision } from '../../../../platform/paths/observations.ts';
+import { type CacheReadProgram, runCacheReadAsync, runCacheReadSync } from '../cache/reads/program.ts';
 import type { PreparationPriority } from '../records.ts';
 import {
   type DeclarationCapture,
@@ -27,7 +28,7 @@ export interface DeclarationSnapshotPorts extends DeclarationContextPorts {
   enabled(id: string, builtin: boolean): boolean;
   installation(id: string): string;
   publish(id: string, manifest: PluginManifest): PluginManifest;
-  sourceDigest?(id: string, builtin: boolean): string;
+  sourceDigest?(id: string, builtin: boolean): CacheReadProgram<string>;
   prepareCode(id: string, priority?: PreparationPriority): Promise<unknown>;
   admittedEntry(id: string, builtin: boolean): PluginPackageEntry;
   digest(id: string): string | null;
@@ -101,14 +102,18 @@ export class PluginDeclarationSnapshots {
   }
 
   expectedDigest(id: string): string | undefined {
+    return runCacheReadSync(this.#digestSteps(id));
+  }
+
+  *#digestSteps(id: string): CacheReadProgram<string | undefined> {
     const row = this.current(id);
     if (!row) return undefined;
     const { observation } = row;
     if (observation.packageDigest !== undefined) return observation.packageDigest;
     if (!observation.manifest || !this.#ports.sourceDigest) return undefined;
-    const digest = this.#ports.sourceDigest(id, row.entry.builtin);
+    const digest = yield* this.#ports.sourceDigest(id, row.entry.builtin);
     observation.assertCurrent();
-    return (row.sourceDigest = digest);
+    return digest;
   }
 
   /** Reads, proves and stages a declaration. */
@@ -237,7 +242,11 @@ export class PluginDeclarationSnapshots {
     const { entry } = this.#hold(id, declarationTag).row;
     if (entry.runtime === 'blocked') return entry;
     const admitted = this.#ports.admittedEntry(id, entry.builtin);
-    if (admitted.runtime === 'worker' && this.expectedDigest(id) !== this.#ports.digest(id)) throw factsFenced();
+    if (admitted.runtime === 'worker') {
+      const expected = await runCacheReadAsync(this.#digestSteps(id));
+      request.assertCurrent();
+      if (expected !== this.#ports.digest(id)) throw factsFenced();
+    }
     this.#contexts.assertUnmoved(capture);
     return { ...entry, ...admitted, manifest: admitted.manifest ?? entry.manifest, declarationTag };
   }

@@ -206,7 +206,16 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
   }
 
   /** Keeps the generations of the packages that there are, whether their code has been asked for or not. */
-  collect(removeTree?: (directory: string) => void): void {
+  collect(): void {
+    this.generations.collect(this.#retainedDigests());
+  }
+
+  /** The same without holding the host. */
+  async collectAsync(): Promise<void> {
+    await this.generations.collectAsync(this.#retainedDigests());
+  }
+
+  #retainedDigests(): Set<string> {
     const ports = this.#ports;
     const retained = this.#startupReservations.retainedDigests();
     const retain = (ids: readonly string[], digestOf: (id: string) => string | undefined): void => {
@@ -226,7 +235,7 @@ export class PluginPackageRuntimeCache extends HeldGenerations {
       const inventory = readInstalledInventory(installedInventoryPath(ports.cacheRoot(), id), id);
       return inventory?.generations.at(-1)?.packageDigest;
     });
-    this.generations.collect(retained, removeTree);
+    return retained;
   }
 
   /** At the quit. Afterwards every reservation and read is refused. */

@@ -100,8 +100,11 @@ export interface PluginUpdateGraphSource {
     readonly stored: PluginStoredSchemas | undefined;
   };
   forget(id: string): void;
+  /** The packages that an update had replaced are in place again. */
+  restored?(opId: string): Promise<void>;
   holdRetained(directory: string): { release(): void };
-  collectUnleased(): void;
+  holdRetainedAhead(directory: string): Promise<{ release(): void } | null>;
+  collectUnleased(): Promise<void>;
   observeDeclarations?<Answer>(task: () => Answer): Answer;
   report(line: string): void;
 }

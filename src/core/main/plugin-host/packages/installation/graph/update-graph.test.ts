@@ -24,7 +24,8 @@ function graphOf(folder: string, stores: Partial<PluginUpdateStores>): PluginUpd
     row: () => ({ installationId: 'one', activeDigest: null, enabled: false, consentGeneration: 0, stored: undefined }),
     forget() {},
     holdRetained: () => ({ release() {} }),
-    collectUnleased() {},
+    holdRetainedAhead: async () => null,
+    async collectUnleased() {},
     report() {},
   });
 }

@@ -96,9 +96,11 @@ export class PluginUpdateGraph {
           pluginsDir: () => source.pluginsDir,
           candidateAt: updateCandidateAt,
           forget: (id) => source.forget(id),
+          restored: async () => source.restored?.(plan.opId),
           report: (line) => source.report(line),
         }),
       holdRetained: (directory) => source.holdRetained(directory),
+      holdRetainedAhead: (directory) => source.holdRetainedAhead(directory),
       onRetainedDiscarded: () => source.collectUnleased(),
       handover: {
         compose: (pluginId, previous, candidate) => this.composeHandover(pluginId, previous, candidate),

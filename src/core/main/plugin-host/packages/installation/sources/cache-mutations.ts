@@ -2,14 +2,18 @@
 import path from 'node:path';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
 import {
-  pluginPackageInventoryFromDirectory,
+  pluginPackageInventorySteps,
   stagedPluginArtifactSizesSteps,
 } from '../../admission/cache/content/directory-inventory.ts';
-import { type ArtifactHashes, type GenerationLease, PluginPackageCacheError } from '../../admission/cache/contract.ts';
+import {
+  type ArtifactHashes,
+  type GenerationLease,
+  PluginPackageCacheError,
+  type PluginPackageInventory,
+} from '../../admission/cache/contract.ts';
 import type { PluginPackageGenerationCache } from '../../admission/cache/generation-cache.ts';
 import { reservePluginPackageCache } from '../../admission/cache/quota/capacity.ts';
-import { retryWhilePackageCacheBusy } from '../../admission/cache/quota/transaction.ts';
-import { runCacheReadAsync } from '../../admission/cache/reads/program.ts';
+import { type CacheReadProgram, runCacheReadAsync, runCacheReadSync } from '../../admission/cache/reads/program.ts';
 import {
   admitInstalledPackageInventoryAsync,
   requireInstalledPackageInventoryDigest,
@@ -36,18 +40,16 @@ export interface CachePreflight {
 
 /** Reclaims what nobody holds, and reserves room for a candidate and for the package that it retires. */
 export async function preflightRuntimeCandidate(
-  cache: Pick<PluginPackageRuntimeCache, 'generations' | 'collect' | 'publishStaged'>,
+  cache: Pick<PluginPackageRuntimeCache, 'generations' | 'collectAsync' | 'publishStaged'>,
   pluginsDir: string,
   candidate: CacheCandidate,
 ): Promise<CachePreflight> {
   const { candidateDigest: digest, artifacts } = candidate;
   const { generations } = cache;
   requirePluginPackageCodeAllowed(digest);
-  const [cacheRoot, candidateCached] = await retryWhilePackageCacheBusy(() => {
-    const root = generations.inspectCacheRoot();
-    cache.collect();
-    return [root, generations.hasVerified(digest, artifacts)] as const;
-  });
+  const cacheRoot = await generations.inspectCacheRootAsync();
+  await cache.collectAsync();
+  const candidateCached = await generations.hasVerifiedAsync(digest, artifacts);
   const room = { ...candidate, cacheRoot, pluginsRoot: pluginsDir, candidateCached };
   const reservation = await reservePluginPackageCache(room);
   return {
@@ -72,23 +74,37 @@ export async function preflightRuntimeCandidate(
   };
 }
 
-/** Proves the bytes that a rollback would restore, and keeps them from being reclaimed until the lease is released. */
-export function holdRuntimeRollback(
+function* rollbackSteps(
   generations: PluginPackageGenerationCache,
   pluginsDir: string,
   target: string,
-): GenerationLease {
+): CacheReadProgram<PluginPackageInventory> {
   if (!PLUGIN_STAGING_RE.test(path.relative(pluginsDir, target))) {
     throw new PluginPackageCacheError('rollback directory is outside the installed set');
   }
-  const { digest, artifacts } = pluginPackageInventoryFromDirectory(target);
-  requirePluginPackageCodeAllowed(digest);
-  requireInstalledPackageInventoryDigest(generations.inspectCacheRoot(), idAt(target), digest);
+  const inventory = yield* pluginPackageInventorySteps(target);
+  requirePluginPackageCodeAllowed(inventory.digest);
+  requireInstalledPackageInventoryDigest(generations.inspectCacheRoot(), idAt(target), inventory.digest);
+  return inventory;
+}
+
+/** Proves the bytes that a rollback would restore, and keeps them from being reclaimed until the lease is released. */
+export function holdRuntimeRollback(...rollback: Parameters<typeof rollbackSteps>): GenerationLease {
+  const [generations, , target] = rollback;
+  const { digest, artifacts } = runCacheReadSync(rollbackSteps(...rollback));
   // It ran until a moment ago, so it is there as a rule, and its lease proves it.
   const cached = generations.leaseCaptured(digest, artifacts);
   if (cached) return cached;
   generations.prepare(target, digest, artifacts, { verifyTypedGraph: true }, undefined, true);
   return generations.lease(digest);
+}
+
+/** The same in short steps. Null when its generation has gone. */
+export async function holdRuntimeRollbackAhead(
+  ...rollback: Parameters<typeof rollbackSteps>
+): Promise<GenerationLease | null> {
+  const { digest, artifacts } = await runCacheReadAsync(rollbackSteps(...rollback));
+  return await rollback[0].leaseCapturedAsync(digest, artifacts);
 }
 
 function idAt(directory: string): string {

@@ -221,12 +221,8 @@ export function createPluginMainLegacyDispatcher(ports: LegacyDispatcherPorts) {
         [member]: async () => {
           eventLifetime.active = false;
           given.forget(tokens);
-          try {
-            await Reflect.apply(end, value, []);
-          } finally {
-            // The tunnel must not outlive the handle, whatever the provider makes of its end.
-            await effect?.abandon();
-          }
+          // The tunnel goes at once: its provider may fail to close, or never answer.
+          await Promise.all([Promise.try(() => Reflect.apply(end, value, [])), effect?.abandon()]);
         },
       };
       let travelling: Record<string, unknown>;

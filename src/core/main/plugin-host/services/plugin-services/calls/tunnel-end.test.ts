@@ -37,19 +37,30 @@ const plain = { handle: { close: 'close' }, events: [], limits, validateResponse
 
 const local = { handle: mintPluginRefHandle(), revision: mintPluginRefHandle() };
 
+const DISPATCHERS = {
+  'a contract file': [createPluginMainServiceWireDispatcher, local],
+  'an object of functions': [createPluginMainLegacyDispatcher, { close: { [LEGACY_WORKER_CALLBACK_TOKEN]: 'close' } }],
+} as const;
+const ENDS = {
+  fails: () => Promise.reject(new Error('the provider is broken')),
+  'never answers': () => new Promise<never>(() => {}),
+};
+
 test.each([
-  ['a contract file', createPluginMainServiceWireDispatcher, local],
-  ['an object of functions', createPluginMainLegacyDispatcher, { close: { [LEGACY_WORKER_CALLBACK_TOKEN]: 'close' } }],
-])('the tunnel behind a handle of %s ends with it, though its provider fails to close', async (...row) => {
-  const [, create, answer] = row;
+  ['a contract file', 'fails'],
+  ['a contract file', 'never answers'],
+  ['an object of functions', 'fails'],
+  ['an object of functions', 'never answers'],
+] as const)('the tunnel behind a handle of %s ends with it, though its provider %s', async (made, ended) => {
+  const [create, answer] = DISPATCHERS[made];
+  const end = ENDS[ended];
   const handles = new PluginServiceHandles('consumer', createTestClock());
   onTestFinished(() => handles.dispose());
-  const failing = (): Promise<never> => Promise.reject(new Error('the provider is broken'));
   const dispatcher = (create as typeof createPluginMainServiceWireDispatcher)({
     handles: () => handles,
-    relay: () => ({ invoke: async () => answer, callback: failing, adoptHandle() {} }),
+    relay: () => ({ invoke: async () => answer, callback: end, adoptHandle() {} }),
     callbacks: () => ({ hold: () => 'token', forget() {}, keepWhileRoom() {} }),
-    closeLocalHandle: failing,
+    closeLocalHandle: end,
     dispatchOptions: () => ({}),
     reportFailure() {},
   } as never);
@@ -73,6 +84,6 @@ test.each([
   } as unknown as ServiceDispatchPlan);
   await dispatcher.delivered(value);
   const { close } = value as { close?: { [SERVICE_HANDLE_TOKEN]: unknown } };
-  await handles.close(close ? close[SERVICE_HANDLE_TOKEN] : value).catch(() => {});
-  expect(effect.abandon).toHaveBeenCalledOnce();
+  handles.close(close ? close[SERVICE_HANDLE_TOKEN] : value).catch(() => {});
+  await vi.waitFor(() => expect(effect.abandon).toHaveBeenCalledOnce());
 });

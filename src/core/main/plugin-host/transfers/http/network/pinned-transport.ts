@@ -1,7 +1,8 @@
-import { request as requestPlainly, type ClientRequest, type IncomingMessage, type RequestOptions } from 'node:http';
+import type { ClientRequest, IncomingMessage, RequestOptions } from 'node:http';
 import { request as requestSecurely } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { Readable } from 'node:stream';
+import { request as requestPlainly } from '../../../../platform/http.ts';
 import type { PinnedAddress } from './pinned-addresses.ts';
 
 export type HttpBody = string | Uint8Array | URLSearchParams;

@@ -1,9 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { HttpStreamNews } from '#contracts/plugin-api/http/answers.ts';
+import { MAX_HTTP_REQUEST_BODY_BYTES } from '#contracts/plugin-api/http/limits.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { PageRooms } from '../../../../windows/page-rooms.ts';
+import { pluginHttpFailureCode } from '../errors.ts';
 import { MAX_HTTP_BODY } from '../limits.ts';
 import { createPluginHttpStreams } from '../streams/streams.ts';
 import { createLineRewriter } from '../streams/line-rewriter.ts';
@@ -94,14 +96,18 @@ test('snapshots go to a declared program on this machine only, as the images tha
   expect(server.heard[0]!.body).toBe(
     `{"id":9007199254740993,"image":"data:image/png;base64,${PNG.toString('base64')}"}`,
   );
-  await expect(send('https://127.0.0.1/')).rejects.toThrow('resource_destination_not_loopback');
-  await expect(send('http://a.test/')).rejects.toThrow('resource_destination_not_loopback');
-  await expect(send(server.origin, 'application/octet-stream')).rejects.toThrow('agent_image_format_unsupported');
-  await expect(send(server.origin, 'image/png', '{}')).rejects.toThrow('resource_placeholder_mismatch');
+
+  // The plugin learns nothing but the code.
+  const codeOf = (sent: Promise<unknown>) => sent.then(() => null, pluginHttpFailureCode);
+  expect(await codeOf(send('https://127.0.0.1/'))).toBe('resource_destination_not_loopback');
+  expect(await codeOf(send('http://a.test/'))).toBe('resource_destination_not_loopback');
+  expect(await codeOf(send(server.origin, 'application/octet-stream'))).toBe('agent_image_format_unsupported');
+  expect(await codeOf(send(server.origin, 'image/png', '{}'))).toBe('resource_placeholder_mismatch');
+  const long = 'x'.repeat(MAX_HTTP_REQUEST_BODY_BYTES + 1);
+  expect(await codeOf(send(server.origin, 'image/png', long))).toBe('http_body_too_large');
   const undecoded = start([server], { verifyResourceImage: async () => ({ width: 2 ** 20, height: 2, frames: 9 }) });
-  await expect(undecoded.requestResources(page, { url: server.origin, body }, [PART], 'notes')).rejects.toThrow(
-    'agent_image_decode_limit',
-  );
+  const sent = undecoded.requestResources(page, { url: server.origin, body }, [PART], 'notes');
+  expect(await codeOf(sent)).toBe('agent_image_decode_limit');
   expect(server.heard).toHaveLength(1);
 });
 

@@ -10,6 +10,7 @@ import { errorCode } from '../../../../filesystem/file-errors.ts';
 import type { PageRoom } from '../../../../windows/page-room.ts';
 import type { CallControl } from '../../../resources/contract.ts';
 import { assertPluginCallCurrent } from '../../../runtime/broker/contract.ts';
+import { HttpRequestError } from '../errors.ts';
 import { PLUGIN_HTTP_DEADLINES as DEADLINES } from '../limits.ts';
 import { type HttpAddressPolicy, isTrustedLoopbackDestination } from '../network/addresses.ts';
 import { fetchNoBlockedHops, type GuardedFetchOptions } from '../network/guarded-fetch.ts';
@@ -238,10 +239,12 @@ export function createPluginHttpRequests(ports: PluginHttpPorts) {
       if (!url) return onlyWebAddresses();
       const isRuntime = managedRuntime.isManagedAgentRuntimeUrl(options.url);
       if (!isRuntime && !(url.protocol === 'http:' && isTrustedLoopbackDestination(url, authorization))) {
-        throw new Error('resource_destination_not_loopback: snapshots are sent only to a granted loopback origin');
+        const text = 'snapshots are sent only to a granted loopback origin';
+        throw new HttpRequestError('resource_destination_not_loopback', text);
       }
       const { readOwnedResource, verifyResourceImage } = ports;
-      if (!readOwnedResource) throw new Error('resource_request_unavailable: this host reads no snapshots');
+      if (!readOwnedResource)
+        throw new HttpRequestError('resource_request_unavailable', 'this host reads no snapshots');
       const longestMs = isRuntime ? DEADLINES.managedRuntimeMs : DEADLINES.requestMs;
       const flight = openFlight(sender, authorization, options, longestMs, requestId, control);
       const current = { signal: flight.signal, assertCurrent: () => flight.assertLive() };

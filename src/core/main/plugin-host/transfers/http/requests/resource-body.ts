@@ -12,6 +12,7 @@ import {
 import { isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
+import { HttpRequestError } from '../errors.ts';
 
 export interface ImageProof {
   readonly width: unknown;
@@ -28,7 +29,8 @@ export type VerifyResourceImage = (
 
 export function assertBoundedHttpRequestBody(body: string | undefined): void {
   if (body !== undefined && utf8Length(body) > MAX_HTTP_REQUEST_BODY_BYTES) {
-    throw new Error(t('ipcErrors.httpBodyTooLarge', { max: MAX_HTTP_REQUEST_BODY_BYTES }));
+    const text = t('ipcErrors.httpBodyTooLarge', { max: MAX_HTTP_REQUEST_BODY_BYTES });
+    throw new HttpRequestError('http_body_too_large', text);
   }
 }
 
@@ -41,11 +43,13 @@ async function proveImage(
   verify: VerifyResourceImage | undefined,
 ): Promise<void> {
   const limits = AGENT_IMAGE_CONTENT_LIMITS;
-  if (bytes.length === 0 || bytes.length > limits.bytes) throw new Error('agent_image_content_limit');
-  if (sniffed !== declared || !AGENT_IMAGE_MEDIA_TYPES.includes(sniffed)) {
-    throw new Error('agent_image_format_unsupported');
+  if (bytes.length === 0 || bytes.length > limits.bytes) {
+    throw new HttpRequestError('agent_image_content_limit', `an image has 1 to ${limits.bytes} bytes`);
   }
-  if (!verify) throw new Error('agent_image_decoder_unavailable');
+  if (sniffed !== declared || !AGENT_IMAGE_MEDIA_TYPES.includes(sniffed)) {
+    throw new HttpRequestError('agent_image_format_unsupported', `the snapshot is no ${declared}`);
+  }
+  if (!verify) throw new HttpRequestError('agent_image_decoder_unavailable', 'nothing here reads images');
   const { width, height, frames } = await verify(bytes, limits, current);
   current();
   const fits =
@@ -53,7 +57,7 @@ async function proveImage(
     isWholeNumber(height, 1) &&
     width * height <= limits.pixels &&
     isWholeNumber(frames, 1, limits.frames);
-  if (!fits) throw new Error('agent_image_decode_limit');
+  if (!fits) throw new HttpRequestError('agent_image_decode_limit', 'the image is too large, or has too many frames');
 }
 
 /** The body with each placeholder replaced by its part as a data URL. */
@@ -79,7 +83,7 @@ export async function prepareHttpResourceBody(
     urls.push(`data:${part.mime};base64,${Buffer.from(bytes).toString('base64')}`);
   }
   const filled = substitutePluginHttpResourceParts(body ?? '', urls);
-  if (!filled.ok) throw new Error(`${filled.code}: the body does not name each snapshot exactly once`);
+  if (!filled.ok) throw new HttpRequestError(filled.code, 'the body does not name each snapshot exactly once');
   assertBoundedHttpRequestBody(filled.body);
   return filled.body;
 }

@@ -1,11 +1,11 @@
 /** Puts the plugin's secrets into its request, where the manifest says and nowhere else. Never into the address. */
-import { validateHeaderValue } from 'node:http';
 import type { PluginSecretPlacement } from '#contracts/plugin-api/http/placements.ts';
 import type { PluginHttpOriginScope, PluginRequestSecretSlot } from '#contracts/plugin-api/http/scopes.ts';
 import type { PluginSecretBindingWire, SecretBindingMap } from '#contracts/plugin-api/secrets/binding-wires.ts';
 import { isJsonRecord, pointerSegments } from '#contracts/plugin-api/secrets/json-pointer.ts';
 import type { PluginSecretKind } from '#contracts/plugin-api/secrets/slots.ts';
 import { parseJsonKeepingNumbers } from '#contracts/shared/json/kept-numbers.ts';
+import { validateHeaderValue } from '../../../../platform/http.ts';
 import { ScopedHttpError } from '../errors.ts';
 import type { ClientCertificate } from '../network/pinned-transport.ts';
 

@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs';
 import path from 'node:path';
 
 import { isNotFound } from '../../../../../filesystem/file-errors.ts';
-import { pluginPackageInventoryFromDirectory } from '../content/directory-inventory.ts';
+import { pluginPackageInventorySteps } from '../content/directory-inventory.ts';
 import {
   PluginArtifactGraphError,
   PluginPackageCacheError,
@@ -13,7 +13,8 @@ import {
 import { PLUGIN_ARCHIVE_LIMITS, STALE_STAGING_MS } from '../limits.ts';
 import { isSealedDirectory } from '../reads/entries.ts';
 import { statusIfPresent, statusOf } from '../reads/file-steps.ts';
-import { removeGeneration, verifyGeneration } from './generation-cache-storage.ts';
+import { type CacheReadProgram, runCacheReadSync } from '../reads/program.ts';
+import { checkWindowsTree, removeGeneration, verifyGenerationSteps } from './generation-cache-storage.ts';
 import { isGateBusy, withDigestGate } from './generation-gate.ts';
 import { hasExternalLease, hasLiveMarker, isLiveMarker } from './generation-leases.ts';
 import { GENERATION_NAME, generationDigest, generationDirectory, MARKER_NAME, STAGING_NAME } from './layout.ts';
@@ -27,13 +28,16 @@ export interface CollectionPorts {
   readonly removed: (digest: string, damage: Error | undefined) => void;
 }
 
-/** A generation whose gate is busy is in use, and waits for the next collection. */
-export function collectGenerations(
+/**
+ * A generation whose gate is busy is in use, and waits for the next collection. `removeTree` may delete the files of one
+ * later: what a crash leaves of them, another collection sweeps.
+ */
+export function* collectGenerationsSteps(
   root: string,
   retained: ReadonlySet<string>,
   ports: CollectionPorts,
   removeTree?: (directory: string) => void,
-): void {
+): CacheReadProgram {
   for (const name of readdirSync(root)) {
     const staged = STAGING_NAME.exec(name)?.[1];
     if (staged !== undefined) sweepStaging(root, generationDigest(staged), name);
@@ -41,10 +45,11 @@ export function collectGenerations(
     if (MARKER_NAME.test(name)) isLiveMarker(root, name);
     if (!GENERATION_NAME.test(name)) continue;
     const digest = generationDigest(name);
-    if (ports.isPinned(digest) || retained.has(digest)) continue;
+    const isWanted = (): boolean => ports.isPinned(digest) || retained.has(digest) || hasExternalLease(root, digest);
+    if (isWanted()) continue;
+    const damage = yield* damageSteps(root, digest, ports.known(digest), ports.windows);
     unlessBusy(root, digest, () => {
-      if (hasExternalLease(root, digest) || !statusIfPresent(path.join(root, name))) return;
-      const damage = damageOf(root, digest, ports.known(digest), ports.windows);
+      if (isWanted() || !statusIfPresent(path.join(root, name))) return;
       removeGeneration(root, digest, removeTree);
       ports.removed(digest, damage);
     });
@@ -61,7 +66,7 @@ export function discardDamagedGeneration(root: string, digest: string, ports: Co
   if (ports.isPinned(digest)) return false;
   unlessBusy(root, digest, () => {
     if (isAbsent() || hasLiveMarker(root, digest)) return;
-    const damage = damageOf(root, digest, undefined, ports.windows);
+    const damage = runCacheReadSync(damageSteps(root, digest, undefined, ports.windows));
     if (damage === undefined) return;
     removeGeneration(root, digest);
     ports.removed(digest, damage);
@@ -75,17 +80,18 @@ export function isProofFailure(error: unknown): error is Error {
   return error instanceof PluginPackageCacheError || error instanceof PluginArtifactGraphError || isNotFound(error);
 }
 
-function damageOf(
+function* damageSteps(
   root: string,
   digest: string,
   known: KnownGeneration | undefined,
   windows: WindowsPorts,
-): Error | undefined {
+): CacheReadProgram<Error | undefined> {
   const directory = generationDirectory(root, digest);
   try {
     if (!isSealedDirectory(statusOf(directory)))
       return new PluginPackageCacheError('generation directory is not private');
-    verifyGeneration(directory, digest, known ?? foundIn(directory), windows);
+    checkWindowsTree(windows, directory);
+    yield* verifyGenerationSteps(directory, digest, known ?? (yield* foundIn(directory)));
     return undefined;
   } catch (error) {
     if (isProofFailure(error)) return error;
@@ -93,10 +99,10 @@ function damageOf(
   }
 }
 
-function foundIn(directory: string): KnownGeneration {
+function* foundIn(directory: string): CacheReadProgram<KnownGeneration> {
   const { maxEntries, maxUncompressedBytes } = PLUGIN_ARCHIVE_LIMITS;
   // The survey counts directories too, which an archive need not list.
-  const { artifacts } = pluginPackageInventoryFromDirectory(directory, {
+  const { artifacts } = yield* pluginPackageInventorySteps(directory, {
     maxEntries: 2 * maxEntries,
     maxUncompressedBytes,
   });

@@ -12,7 +12,6 @@ import {
   type PackageRow,
   type WindowsPorts,
 } from '../contract.ts';
-import { validateInventory } from '../reads/cache-read-budget.ts';
 import { inspectRoot, isWindows } from '../reads/cache-root.ts';
 import { digestChanged } from '../reads/descriptor-read.ts';
 import { isSameIdentity, isSealedDirectory } from '../reads/entries.ts';
@@ -147,18 +146,18 @@ export function verifyGeneration(
 }
 
 /** False for a generation that is absent. One that is there and does not prove its digest fails. */
-export function hasVerifiedGeneration(
+export function* hasVerifiedGenerationSteps(
   root: string,
   digest: string,
   artifacts: ArtifactHashes,
-  limits: CacheLimits = {},
-  windows: WindowsPorts = {},
-): boolean {
-  validateInventory(artifacts, digest, limits);
+  limits: CacheLimits,
+  windows: WindowsPorts,
+): CacheReadProgram<boolean> {
   inspectRoot(root, windows);
   const directory = generationDirectory(root, digest);
   if (statusIfPresent(directory) === undefined) return false;
-  verifyGeneration(directory, digest, { artifacts, limits }, windows);
+  checkWindowsTree(windows, directory);
+  yield* verifyGenerationSteps(directory, digest, { artifacts, limits });
   return true;
 }
 

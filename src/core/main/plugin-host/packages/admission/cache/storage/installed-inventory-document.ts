@@ -34,7 +34,11 @@ export interface InstalledInventory {
 /** A change reads its document several times, and one of a large package takes long to check. */
 const checked = new Map<string, InstalledInventory>();
 const MAX_CHECKED = 2;
+/** By their text. A new document repeats the versions of the last one. */
+const checkedGenerations = new Map<string, InstalledGeneration>();
+const MAX_CHECKED_GENERATIONS = 4;
 
+const INVALID_GENERATION = 'installed inventory generation is invalid';
 const INVALID_IDENTITY = 'installed inventory schema or identity is invalid';
 
 function refuse(message: string): never {
@@ -74,20 +78,26 @@ export function parseInstalledInventory(raw: string, id: string): InstalledInven
   if (schemaVersion !== 1 || pluginId !== id || !Array.isArray(rows)) refuse(INVALID_IDENTITY);
   if (rows.length === 0 || rows.length > MAX_GENERATIONS) refuse(INVALID_IDENTITY);
   const digests = new Set<string>();
-  const generations = rows.map((row) => parseGeneration(row, digests));
+  const generations = rows.map((row: unknown) => {
+    const generation = checkedGeneration(row);
+    if (digests.has(generation.packageDigest)) refuse(INVALID_GENERATION);
+    digests.add(generation.packageDigest);
+    return generation;
+  });
   if (installedInventoryText(id, generations) !== raw) refuse('installed inventory encoding changed');
   const inventory: InstalledInventory = { schemaVersion, pluginId: id, generations };
   keepNewest(checked.set(raw, inventory), MAX_CHECKED);
   return inventory;
 }
 
-function parseGeneration(row: unknown, digests: Set<string>): InstalledGeneration {
+export function checkedGeneration(row: unknown): InstalledGeneration {
+  const text = JSON.stringify(row);
+  const known = checkedGenerations.get(text);
+  if (known) return known;
   const { packageDigest, inventoryDigest, artifacts } = isRecord(row) ? row : {};
-  const isNew = isPackageDigest(packageDigest) && !digests.has(packageDigest);
-  if (!isNew || !isPackageArtifactDigest(inventoryDigest) || !isRecord(artifacts)) {
-    refuse('installed inventory generation is invalid');
+  if (!isPackageDigest(packageDigest) || !isPackageArtifactDigest(inventoryDigest) || !isRecord(artifacts)) {
+    refuse(INVALID_GENERATION);
   }
-  digests.add(packageDigest);
   const listed = Object.entries(artifacts);
   if (listed.length === 0 || listed.length > PLUGIN_ARCHIVE_LIMITS.maxEntries) {
     refuse('installed inventory artifact count is invalid');
@@ -101,6 +111,7 @@ function parseGeneration(row: unknown, digests: Set<string>): InstalledGeneratio
     ),
   );
   if (generation.inventoryDigest !== inventoryDigest) refuse('installed inventory digest changed');
+  keepNewest(checkedGenerations.set(text, generation), MAX_CHECKED_GENERATIONS);
   return generation;
 }
 

@@ -22,6 +22,7 @@ import { statusIfPresent } from '../reads/file-steps.ts';
 import { type CacheReadProgram, pause, runCacheReadAsync, runCacheReadSync } from '../reads/program.ts';
 import { inspectTreeSteps } from '../reads/tree-walk.ts';
 import {
+  checkedGeneration,
   installedGeneration,
   installedInventoryStore,
   installedInventoryText,
@@ -133,10 +134,13 @@ function* snapshotGeneration(
   validatePluginArtifactGraph(manifest, sizes);
   yield* pause();
   const kinds = projectPluginArtifactKinds(manifest, sizes.keys());
-  return installedGeneration(
+  yield* pause();
+  const generation = installedGeneration(
     digest,
     Array.from(kinds, ([name, kind]) => [name, { kind, size: sizes.get(name)!, sha256: artifacts.get(name)! }]),
   );
+  yield* pause();
+  return checkedGeneration(generation);
 }
 
 /** A plugin that is switched off holds no generation, yet its version must be able to run after a declined update. */
