@@ -28,7 +28,7 @@ export interface FrameOwner {
   destroy(): void;
 }
 
-/** Makes a script that looks behind all input on its way to the page. The next picture waits for that, but none comes out of sight. */
+/** Makes a script that looks behind all input on its way to the page. Its next picture waits for that; out of sight none comes. */
 export const afterInput = (expression: string): string => `new Promise((answer) => {
   const look = () => answer(${expression});
   requestAnimationFrame(() => setTimeout(look));

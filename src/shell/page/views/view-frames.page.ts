@@ -3,7 +3,7 @@ import { VIEW_FRAMES_GLOBAL, type ViewFrames } from '../../wire/view-notes.ts';
 import { pressedAt } from '../pressed-keys.ts';
 import { LateKeys } from './late-keys.ts';
 
-declare const scheduler: { postTask(task: () => void, options: { priority: 'user-blocking' }): Promise<void> };
+declare const scheduler: { postTask(task: () => void, options: { priority: 'user-blocking'; delay: number }): Promise<void> };
 
 /** Above all that a page draws in its flow; below its sashes, menus and dialogs. */
 const LAYER = 45;
@@ -40,6 +40,8 @@ function endActivation(): void {
 const HEARD_MS = 1_000;
 /** By then what a click in a page allowed is over, and it may not take the keyboard any more. */
 const ALLOWED_MS = 6_000;
+/** By then a view has told of a press that no pointer led to, such as one of a finger. */
+const TOLD_MS = 100;
 let returnedAt = Number.NEGATIVE_INFINITY;
 /** The press that is being handled. */
 let pressAt: number | null = null;
@@ -78,9 +80,9 @@ window.addEventListener('blur', () => {
   isTaken = true;
   // The page has moved the focus within itself, and taken the keyboard along. Nobody gets it while it moves.
   const takeBack = (): void => {
-    if (root.activeElement === frame) focused?.focus();
+    if (isTaken && root.activeElement === frame) focused?.focus();
   };
-  void scheduler.postTask(takeBack, { priority: 'user-blocking' });
+  void scheduler.postTask(takeBack, { priority: 'user-blocking', delay: late > HEARD_MS ? TOLD_MS : 0 });
 });
 
 const viewFrames: ViewFrames = {
