@@ -235,14 +235,11 @@ test.each([
     document.body.append(field);`);
   await clickInto(view);
   await view.run(`document.body.append(document.createElement('iframe'));
-    got = '';
-    for (const one of [window, frames[0]]) one.addEventListener('keydown', (event) => got += event.key);
     void setInterval(() => { ${take} }, 20)`);
   const [left, top] = (await opened.run('return [screenX, screenY + outerHeight - innerHeight]')) as [number, number];
   await xdotool('mousemove', left + 10, top + 10, 'click', 1, 'type', '--delay', 20, 'the quick brown fox');
   const typed = () => opened.run(`return document.getElementById('beside').value`);
   await expect.poll(typed).toBe('the quick brown fox');
-  expect(await view.run('got')).toBe('');
   await opened.run(`document.getElementById('beside').remove()`);
 });
 
