@@ -28,17 +28,36 @@ export function withhold(event: KeyboardEvent): PressedKey {
   return pressedKeyOf(event);
 }
 
+const NO_TEXT = 'input:is([type=checkbox], [type=radio], [type=button], [type=submit], [type=range], [type=file])';
+
+/** Whether a key only changes the text of what has the keyboard. */
+export function changesText({ key, target }: KeyboardEvent): boolean {
+  if (!(target instanceof HTMLElement)) return false;
+  if (target.isContentEditable || target instanceof HTMLTextAreaElement) return true;
+  return target instanceof HTMLInputElement && key !== 'Enter' && !target.matches(NO_TEXT);
+}
+
+/** What the browser itself does for Enter and the space bar outside of longer texts. */
+function choose(target: Element, key: string): boolean {
+  const isInput = target instanceof HTMLInputElement && !target.matches(NO_TEXT);
+  if (isInput && key === 'Enter') target.form?.requestSubmit();
+  else if (isInput || !target.matches(`${NO_TEXT}, button, summary, a[href]`) || !/^(?:Enter| )$/.test(key))
+    return false;
+  else (target as HTMLElement).click();
+  return true;
+}
+
 /** Does what the keys would have done where the keyboard is in this document. */
 export function pressKeys(keys: readonly PressedKey[]): void {
   for (const { key, code, keyCode, shiftKey } of keys) {
+    const target = document.activeElement ?? document.body;
     const press = (type: string, codes: KeyboardEventInit): boolean => {
-      const target = document.activeElement ?? document.body;
       const flags = { bubbles: true, cancelable: true, composed: true };
       return target.dispatchEvent(new KeyboardEvent(type, { key, code, shiftKey, ...codes, ...flags }));
     };
     const text = key === 'Enter' ? '\n' : key;
     const charCode = key === 'Enter' ? 13 : (key.codePointAt(0) ?? 0);
-    if (!press('keydown', { keyCode })) continue;
+    if (!press('keydown', { keyCode }) || choose(target, key)) continue;
     if (text.length > 1) document.execCommand(EDITS[key] ?? '');
     else if (press('keypress', { keyCode: charCode, charCode })) document.execCommand('insertText', false, text);
   }

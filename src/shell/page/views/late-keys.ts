@@ -1,5 +1,5 @@
 import type { PressedKey } from '../../wire/pressed-keys.ts';
-import { isPortable, pressKeys, withhold } from '../pressed-keys.ts';
+import { changesText, isPortable, pressKeys, withhold } from '../pressed-keys.ts';
 
 /** By then a view's page has told of its keys, or hangs. */
 const LONGEST_MS = 1_000;
@@ -18,7 +18,7 @@ export class LateKeys {
     this.#hasKeyboard = hasKeyboard;
     const follow = (event: KeyboardEvent): void => {
       if (this.#timer === null || !event.isTrusted || MODIFIER.test(event.key)) return;
-      if (isPortable(event)) this.#keys.push(withhold(event));
+      if (isPortable(event) && changesText(event)) this.#keys.push(withhold(event));
       else this.type();
     };
     window.addEventListener('keydown', follow, { capture: true });

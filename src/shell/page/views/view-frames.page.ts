@@ -3,7 +3,9 @@ import { VIEW_FRAMES_GLOBAL, type ViewFrames } from '../../wire/view-notes.ts';
 import { pressedAt } from '../pressed-keys.ts';
 import { LateKeys } from './late-keys.ts';
 
-declare const scheduler: { postTask(task: () => void, options: { priority: 'user-blocking'; delay: number }): Promise<void> };
+declare const scheduler: {
+  postTask(task: () => void, options: { priority: 'user-blocking'; delay: number }): Promise<void>;
+};
 
 /** Above all that a page draws in its flow; below its sashes, menus and dialogs. */
 const LAYER = 45;
