@@ -51,7 +51,8 @@ function handlersOver(
   collaborators: Partial<DebugIpcPorts>,
 ) {
   const handlers = new Map<string, (...args: unknown[]) => Promise<unknown>>();
-  const registrar = { handle: ({ name }: { name: string }, handler: never) => handlers.set(name, handler) };
+  const take = ({ name }: { name: string }, handler: never): unknown => handlers.set(name, handler);
+  const registrar = { handle: take, on: take };
   const debugging = {
     manager,
     news: { flush() {} },

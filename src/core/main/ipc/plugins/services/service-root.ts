@@ -62,7 +62,10 @@ export function createPluginRootServiceComposition(channels: ChannelRegistrar, p
       get active() {
         return broker.active;
       },
-      initialized: () => broker.start(),
+      initialized() {
+        entry.initialized = true;
+        broker.start();
+      },
       bind: (method) => broker.bind(method),
       acceptClient(message) {
         if (message.type === 'activated') entry.activated = true;

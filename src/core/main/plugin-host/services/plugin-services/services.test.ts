@@ -158,6 +158,20 @@ test('a consumer that never acknowledges events costs its own queue and delays n
   expect(failures).toHaveLength(100);
 });
 
+test('a plugin that is just starting hears no event before its worker is there to take it', async () => {
+  const { start, provider } = await pair();
+  const late = start({ id: 'late', requires: REQUIRES_NOTES });
+  const emit = async (word: string): Promise<unknown[]> => {
+    provider.send({ type: 'service-emit', name: 'sample.notes', version: 1, event: 'turned', args: [word] });
+    await settle();
+    return late.heard.filter(({ type }) => type === 'service-event').map(({ args }) => args[0]);
+  };
+  expect(await emit('early')).toEqual([]);
+  late.binding.initialized!();
+  await settle();
+  expect(await emit('in time')).toEqual(['in time']);
+});
+
 describe('with random calls, ends and restarts', () => {
   const seeds = [1, 2, 3, 4, 5, 6];
   test('every tally is what the consumers still hold, and nothing at the end', async () => {

@@ -35,6 +35,8 @@ export interface MainServiceEntry {
   readonly control: PluginServiceControl | undefined;
   /** Ends what the entry asks of its window. */
   readonly lifetime: AbortController;
+  /** Its worker has got its init. What came before that would end it. */
+  initialized: boolean;
   /** Its worker has activated: only then can its providers be committed. */
   activated: boolean;
   disposed: boolean;

@@ -315,7 +315,7 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
             consumers: () =>
               sessions
                 .values()
-                .filter((consumer) => !consumer.disposed)
+                .filter(({ initialized, disposed: isGone }) => initialized && !isGone)
                 .map((consumer) => ({ ...consumer, operations: consumer.service })),
             reportFailure: report,
           }),
@@ -324,6 +324,7 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
       cursors,
       control: controls?.createSession({ owner, page, sessionId, lifetime }),
       lifetime,
+      initialized: false,
       activated: false,
       disposed: false,
     };
