@@ -58,6 +58,8 @@ export function pressKeys(keys: readonly PressedKey[]): void {
     const text = key === 'Enter' ? '\n' : key;
     const charCode = key === 'Enter' ? 13 : (key.codePointAt(0) ?? 0);
     if (!press('keydown', { keyCode }) || choose(target, key)) continue;
+    // The browser would ask its maker for a dictionary.
+    if (target instanceof HTMLElement) target.spellcheck = false;
     if (text.length > 1) document.execCommand(EDITS[key] ?? '');
     else if (press('keypress', { keyCode: charCode, charCode })) document.execCommand('insertText', false, text);
   }
