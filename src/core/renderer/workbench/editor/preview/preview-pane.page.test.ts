@@ -171,9 +171,9 @@ it('finds its place also when a person types while the document is drawn for the
   const { pane, source } = openPane({ render });
   Object.assign(source, { lines: 200, topLine: 100 });
   for (const text of ['text', 'text!']) pane.update(text);
+  await vi.waitFor(() => expect(held).toHaveLength(2));
   for (const { outcome } of held) outcome.resolve(packDocument('<p>text</p>'.repeat(200)));
   await pane.whenReady();
-  expect(held).toHaveLength(2);
   expect(pane.element.scrollTop).toBeGreaterThan(1000);
 });
 
