@@ -25,7 +25,11 @@ export interface PackedValue {
 }
 
 /** `isText` tells the long texts among values. */
-export function packValue(value: unknown, isText: (value: unknown) => boolean, mostMembers = Number.POSITIVE_INFINITY): PackedValue {
+export function packValue(
+  value: unknown,
+  isText: (value: unknown) => boolean,
+  mostMembers = Number.POSITIVE_INFINITY,
+): PackedValue {
   const bytes: Uint8Array[] = [];
   const texts: unknown[] = [];
   let marked = false;
