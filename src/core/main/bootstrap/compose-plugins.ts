@@ -1,5 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { pluginListingChannels } from '#contracts/shared/channels/plugins/plugins.ts';
 import { isNotFound } from '../filesystem/file-errors.ts';
 import { registerPluginRuntimeCatalogueIpc } from '../ipc/plugins/packages/listing-channels.ts';
@@ -30,7 +31,14 @@ export function composePlugins(
   host: HostServices,
   neighbours: PluginNeighbours,
 ): PluginFeatures & ProductNeighbours {
-  const core = features.lazy([], async (host) => (await import('./plugins/compose-manager.ts')).composeManager(host));
+  const core = features.lazy([], async (host) => {
+    // Read at once, the whole of its code would hold the host.
+    await import('../plugin-host/packages/admission/manifests/package-manifest.ts');
+    await nextTurn();
+    await import('../plugin-host/packages/admission/runtime/runtime-cache.ts');
+    await nextTurn();
+    return (await import('./plugins/compose-manager.ts')).composeManager(host);
+  });
   const companions: LazyFeature<unknown>[] = [];
   const whole = async (): Promise<PluginCore> => {
     const { services } = await core.load();

@@ -30,6 +30,8 @@ def test_p(n):
 `,
       'pytest.ini': '[pytest]\naddopts = --color=yes --cov=.\n',
       '-bad_test.py': 'import nothing_here\n',
+      'test_optional.py': 'import pytest\npytest.importorskip("nothing_here")\ndef test_x(): pass\n',
+      'test_helpers.py': 'def helper(): pass\n',
       '.coveragerc': '[report]\nfail_under = 100\n',
     });
     makeVenv(program('systemPython'), project.realFolder);
@@ -40,7 +42,12 @@ def test_p(n):
 
   test('runs classes and parameters with coverage; a bad import and an unknown test are errors', async () => {
     const { api, folder, at, run } = await startPytest();
-    expect((await api.devTestDiscover(folder)).map(({ path }) => path)).toEqual(['-bad_test.py', FILE]);
+    expect((await api.devTestDiscover(folder)).map(({ path }) => path)).toEqual([
+      '-bad_test.py',
+      'test_helpers.py',
+      'test_optional.py',
+      FILE,
+    ]);
     const candidates = [
       { line: 6, selector: `${FILE}::TestOuter::TestInner::test_c` },
       { line: 11, selector: `${FILE}::test_p` },
@@ -63,6 +70,9 @@ def test_p(n):
     expect(existsSync(at('.coverage'))).toBe(false);
     const plain = await run('pytest', FILE, candidates[0]!.selector);
     expect(plain.counts).toEqual(one.counts);
+    const none = { passed: 0, failed: 0, skipped: 0, errored: 0 };
+    expect((await run('pytest', 'test_optional.py')).counts).toEqual({ ...none, skipped: 1 });
+    expect((await run('pytest', 'test_helpers.py')).counts).toEqual(none);
     expect((await run('pytest', '-bad_test.py')).tests['-bad_test.py']?.message).toContain('nothing_here');
     expect((await run('pytest', FILE, `${FILE}::test_gone`)).tests['test_a.py']?.message).toContain('not found');
   });
@@ -97,7 +107,17 @@ func TestA(t *testing.T) {
 	t.Run("fine", func(t *testing.T) {})
 }
 func TestПривет(t *testing.T) {}
+func FuzzAdd(f *testing.F) {
+	f.Add(1)
+	f.Fuzz(func(t *testing.T, a int) { Add(a, a) })
+}
+func ExampleAdd() {
+	println(Add(1, 1))
+	// Output: 2
+}
+func ExampleAdd_unchecked() {}
 `,
+      'svc/calc/bench_test.go': 'package calc\nimport "testing"\nfunc BenchmarkAdd(b *testing.B) { Add(1, 1) }\n',
       'svc/calc/other_test.go': 'package calc\nimport "testing"\nfunc TestAB(t *testing.T) { t.Fatal() }\n',
       'svc/bad/bad_test.go': 'package bad\nimport "testing"\nfunc TestBad(t *testing.T) { missing() }\n',
     });
@@ -108,7 +128,15 @@ func TestПривет(t *testing.T) {}
   test('runs the tests of one file in a module below the root; a build failure is an error; nothing debugs it', async () => {
     const { run, prepare, start, launch, finish } = await startGo();
     const all = await run('go-test', FILE, null, { coverage: true });
-    expect(Object.keys(all.tests)).toEqual(['TestA > a_b', 'TestA > fine', 'TestПривет']);
+    expect(Object.keys(all.tests)).toEqual([
+      'TestA > a_b',
+      'TestA > fine',
+      'TestПривет',
+      'FuzzAdd > seed#0',
+      'ExampleAdd',
+    ]);
+    expect(all.tests['ExampleAdd']).toMatchObject({ status: 'failed', message: expect.stringContaining('want:') });
+    expect(await run('go-test', 'svc/calc/bench_test.go')).toMatchObject({ outcome: 'completed', roots: [] });
     expect(all.tests['TestA > a_b']).toMatchObject({
       status: 'failed',
       location: { line: 3 },
@@ -144,7 +172,7 @@ func TestПривет(t *testing.T) {}
       } as const;
       const runOn = createIdeTestSnapshotRunner(tests);
       const { ref, counts } = await runOn(snapshot, request, context);
-      expect(counts).toMatchObject({ passed: 2, failed: 1 });
+      expect(counts).toMatchObject({ passed: 3, failed: 2 });
       expect(tests.ideRunReceipts.read(ref.runId)).toMatchObject({
         taskId: 't',
         snapshotRoot: snapshot,

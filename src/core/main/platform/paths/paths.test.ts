@@ -108,6 +108,23 @@ describe('an observation token', () => {
     expect(watchedObservation(targets)).not.toBe(token);
   });
 
+  it('follows a folder on its way in only once it is there', async () => {
+    const [coming, arrived] = [path.join(folder, '.notes-1.tmp'), path.join(folder, 'notes')];
+    const targets = [{ directory: folder, recursive: true }];
+    const token = watchedObservation(targets);
+    mkdirSync(path.join(coming, 'data'), { recursive: true });
+    writeFileSync(path.join(coming, 'data', 'file'), '');
+    await reported();
+    expect(watchedObservation(targets)).toBe(token);
+    renameSync(coming, arrived);
+    await reported();
+    const second = watchedObservation(targets);
+    expect(second).not.toBe(token);
+    writeFileSync(path.join(arrived, 'data', 'file'), 'x');
+    await reported();
+    expect(watchedObservation(targets)).not.toBe(second);
+  });
+
   it('vouches for nothing once the directory was exchanged', async () => {
     const watched = path.join(folder, 'watched');
     const targets = [{ directory: watched, names: ['file'] }];

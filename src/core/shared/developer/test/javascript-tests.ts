@@ -30,6 +30,8 @@ const WITH_ARGUMENTS = new Set(['each', 'for', 'skipIf', 'runIf', 'extend']);
 const MODIFIERS = new Set(
   'only skip todo concurrent sequential shuffle fails failing serial parallel fixme fail slow describe'.split(' '),
 ).union(WITH_ARGUMENTS);
+/** Runners take an empty title. */
+const NO_TITLE = "''";
 const BLANK = /(?:\s|\/\/.*|\/\*[^]*?\*\/)*/y;
 const NAME = /[\w$]+/y;
 const TYPES = /<[^()`]*>(?=\s*[(`])/y;
@@ -57,13 +59,12 @@ export function javascriptTests(source: string): JavaScriptTest[] {
     }
     const titles = [...around, call].flatMap(({ title }) => (title ? [title] : []));
     const shown = titles.map(shownTitle);
-    const full = shown.join(' ');
-    if (full === '') continue;
+    const full = shown.join(' ') || NO_TITLE;
     // Each test has a selector of its own, also where its name is another's.
     const count = (selectors.get(full) ?? 0) + 1;
     selectors.set(full, count);
     tests.push({
-      name: shown.join(' > '),
+      name: shown.join(' > ') || NO_TITLE,
       selector: count === 1 ? full : `${full} (${count})`,
       startLine: lineOf(at),
       endLine: lineOf(call.close),

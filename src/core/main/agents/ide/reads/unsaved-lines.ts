@@ -51,17 +51,20 @@ export class UnsavedLines {
       }
       return kept;
     };
-    const move = async (value: unknown, file: string): Promise<unknown> => {
+    const move = async (value: unknown, file: string, isFile = false): Promise<unknown> => {
       if (Array.isArray(value)) return await listOf(value, file);
       if (!isRecord(value)) return value;
       const range = lspRange(value);
-      if (range) return movedRange(range, await this.#linesOf(file));
+      if (range) return movedRange(range, await this.#linesOf(file), isFile);
+      // Where no function calls, the file does, by its start in place of a name.
+      const name = lspRange(value['selectionRange']);
+      const hasNoName = name !== null && isStartOfText(name);
       // The ranges of a call are in the file of who calls.
       const own = pathOfServerUri(value['uri'] ?? value['targetUri']) ?? file;
       const caller = isRecord(value['from']) ? pathOfServerUri(value['from']['uri']) : null;
       const members: [string, unknown][] = [];
       for (const [key, member] of Object.entries(value)) {
-        const moved = key === 'data' ? member : await move(member, caller ?? own);
+        const moved = key === 'data' ? member : await move(member, caller ?? own, hasNoName && key === 'range');
         if (moved === undefined && member !== undefined) return undefined;
         members.push([key, moved]);
       }
@@ -89,12 +92,22 @@ export class UnsavedLines {
   }
 }
 
-function movedRange({ start, end }: LspRange, lines: Lines | null): LspRange | undefined {
-  if (!lines) return { start, end };
-  const from = lines.onDisk.get(start.line);
+const isStartOfText = ({ start, end }: LspRange): boolean =>
+  start.line === 0 && start.character === 0 && end.line === 0 && end.character === 0;
+
+function movedRange({ start, end }: LspRange, lines: Lines | null, isFile: boolean): LspRange | undefined {
+  if (!lines || isStartOfText({ start, end })) return { start, end };
+  const from = isFile ? 0 : lines.onDisk.get(start.line);
+  if (from === undefined) return undefined;
   // A range of whole lines ends before the next one, which may be another by now.
   const endsBefore = end.character === 0 && end.line > start.line ? 1 : 0;
+  const isAfter = (line?: number): line is number => line !== undefined && line >= from;
   const to = lines.onDisk.get(end.line - endsBefore);
-  if (from === undefined || to === undefined || to < from) return undefined;
-  return { start: { ...start, line: from }, end: { ...end, line: to + endsBefore } };
+  if (isAfter(to)) return { start: { ...start, line: from }, end: { ...end, line: to + endsBefore } };
+  // A function stays one while its last lines are being typed.
+  for (let line = end.line - endsBefore - 1; line >= start.line; line -= 1) {
+    const last = lines.onDisk.get(line);
+    if (isAfter(last)) return { start: { ...start, line: from }, end: { line: last + 1, character: 0 } };
+  }
+  return undefined;
 }

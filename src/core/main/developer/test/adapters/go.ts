@@ -14,7 +14,7 @@ import {
   reportCeiling,
 } from './plan-parts.ts';
 
-const GO_TEST_NAME = /^Test[\p{L}\p{Nd}_]*$/u;
+const GO_TEST_NAME = /^(?:Test|Fuzz|Example)[\p{L}\p{Nd}_]*$/u;
 
 interface GoInput extends AdapterInput {
   readonly moduleDir: string;
@@ -22,10 +22,11 @@ interface GoInput extends AdapterInput {
   readonly runner: { readonly executablePath: string };
 }
 
+/** None for a file of benchmarks or helpers, which a package has beside its tests: it is only compiled. */
 function testNamesFor(scope: TestRunScope, fileTests: readonly string[] = []): readonly string[] {
   const names = scope.kind === 'node' ? [scope.selector] : [...fileTests];
   const areNames = names.every((name) => name.length <= MAX_TEST_NAME_CHARS && GO_TEST_NAME.test(name));
-  demand(areNames && names.length > 0 && names.length <= MAX_GO_TEST_NAMES_PER_FILE, 'invalid Go test names');
+  demand(areNames && names.length <= MAX_GO_TEST_NAMES_PER_FILE, 'invalid Go test names');
   return Object.freeze(names);
 }
 

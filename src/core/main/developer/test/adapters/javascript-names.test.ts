@@ -22,6 +22,7 @@ ${'`'}('from $a', ({ a }) => { test.only('goes ' + a, () => <p>it's :) http://x<
 test('ünï 🎉', () => {});
 describe('a', () => { test('b', () => {}); });
 test('a b', () => {});
+test('', () => {});
 // test('commented', () => {}); ${'`'}
 const text = "test('quoted', () => {})", expression = /test('x')/;
 test.skip(isSlow, 'no test');
@@ -46,6 +47,7 @@ const RUN = [
   ['ünï 🎉'],
   ['a', 'b'],
   ['a b'],
+  [''],
   ['costs'],
   ['takes fixtures'],
 ];

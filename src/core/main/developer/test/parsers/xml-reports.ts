@@ -5,9 +5,9 @@ import type { ReportedRun, ReportedTest, ReportMetadata } from './parse-task.ts'
 import { candidateLocator, fileFailure, locationAt, numberOf, plainText, projectPath } from './report-values.ts';
 import { nodesNamed, parseReportXml, type XmlNode } from './xml-tree.ts';
 
+const PYTEST_EXITS = { someFailed: 1, noneRan: 5 };
 /** Of a project that measures at every run. An option would stop a pytest that lacks the plugin. */
 const MISSED_THRESHOLD = /^(?:FAIL Required test coverage of|ERROR: Coverage failure:) /m;
-const SOME_FAILED = 1;
 
 const TRX_STATUSES = new Map<unknown, TestStatus>([
   ['Passed', 'passed'],
@@ -59,6 +59,12 @@ function pytestClasses(classname: string, file: string): string[] {
   return [];
 }
 
+/** A file may hold helpers only, or leave itself out where a package is missing: a run of all files passes then. */
+function isPytestExitExplained({ exitCode, scope, outputTail }: ReportMetadata): boolean {
+  if (exitCode === PYTEST_EXITS.noneRan) return scope.kind === 'file';
+  return exitCode === PYTEST_EXITS.someFailed && MISSED_THRESHOLD.test(plainText(outputTail));
+}
+
 export function readJUnitReports(texts: readonly string[], task: ReportMetadata): ReportedRun {
   const { scope, ref } = task;
   const locate = candidateLocator(task);
@@ -86,9 +92,7 @@ export function readJUnitReports(texts: readonly string[], task: ReportMetadata)
       : locate(name.replace(/\(.*$/s, ''));
     return { ...outcome, titles: suite === '' || suite === name ? [name] : [suite, name], location };
   });
-  const exitExplained =
-    ref.runner === 'pytest' && task.exitCode === SOME_FAILED && MISSED_THRESHOLD.test(plainText(task.outputTail));
-  return { tests, exitExplained };
+  return { tests, exitExplained: ref.runner === 'pytest' && isPytestExitExplained(task) };
 }
 
 export function readTrxReports(texts: readonly string[], task: ReportMetadata): ReportedRun {

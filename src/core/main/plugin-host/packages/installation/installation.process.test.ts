@@ -94,7 +94,7 @@ it.each(['zip', 'folder'] as const)('installs and updates from a %s, and asks fo
 
 it('looks at the many files of a package in many turns, so that the host goes on meanwhile', async () => {
   const host = await start();
-  const names = Array.from({ length: 600 }, (_, index) => `data/${index}.txt`);
+  const names = Array.from({ length: 200 }, (_, index) => `data/${index}.txt`);
   const { lstatSync } = fs;
   let [looks, most, isDone] = [0, 0, false];
   fs.lstatSync = ((...asked: Parameters<typeof lstatSync>) => ((looks += 1), lstatSync(...asked))) as typeof lstatSync;
@@ -111,13 +111,17 @@ it('looks at the many files of a package in many turns, so that the host goes on
     }
   }
   void countTurns();
-  for (const version of ['1.0.0', '2.0.0']) {
+  for (const version of ['1.0.0', '2.0.0', '3.0.0']) {
     const folder = versionOf('notes', version, { build: { packageData: ['data/note.txt', ...names] } });
     for (const name of names) put(path.join(folder, name), version);
     expect(await host.folder(folder)).toMatchObject({ manifest: { version } });
+    await host.api.pluginsSetEnabled('notes', true);
+    await host.api.pluginsRuntimeList();
   }
+  // The version before the last goes, with its generation.
+  await expect.poll(host.folders).toEqual(['.old', 'notes']);
   expect(most).toBeGreaterThan(0);
-  expect(most).toBeLessThan(3 * names.length);
+  expect(most).toBeLessThan(2 * names.length);
 });
 
 it('refuses a bad package with one sentence, and changes nothing', async () => {

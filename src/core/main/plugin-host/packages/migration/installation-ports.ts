@@ -66,8 +66,8 @@ export function joinSchemaRuntime(
       publishing = published.catch(() => undefined);
       return published;
     },
-    discard(pluginId) {
-      for (const subject of taken(pluginId) ?? []) runtime.discard(subject);
+    async discard(pluginId) {
+      for (const subject of taken(pluginId) ?? []) await runtime.discard(subject);
     },
   };
 

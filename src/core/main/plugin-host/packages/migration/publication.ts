@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { fsyncDirectory } from '../admission/cache/storage/private-tree.ts';
@@ -33,13 +33,13 @@ export class MigrationPublisher {
   }
 
   /** Also those of runs that a crash ended before they were recorded. Only within a turn. */
-  removeStages(subject: SchemaSubject): void {
+  async removeStages(subject: SchemaSubject): Promise<void> {
     const prefix = this.placesOf(subject, '').stage;
     const parent = path.dirname(prefix);
     const stages = (existsSync(parent) ? readdirSync(parent) : [])
       .map((name) => path.join(parent, name))
       .filter((entry) => entry.startsWith(prefix) && !entry.slice(prefix.length).includes('.'));
-    for (const stage of stages) rmSync(stage, { recursive: true, force: true });
+    for (const stage of stages) await rm(stage, { recursive: true, force: true });
   }
 
   /** Each step looks whether it is done already: after a crash it is repeated, and never applied twice. */
@@ -55,7 +55,7 @@ export class MigrationPublisher {
     const displaced = (name: string): string => `.migration:${pluginId}:${opId}:${name}`;
 
     noteApplied(appliedSecretOps);
-    const backup = this.#swapDirectories(subject, opId);
+    const backup = await this.#swapDirectories(subject, opId);
     if (settings !== null) ports.writeSettings(subject, settings);
     const secrets = ports.secrets(subject);
     for (const [index, operation] of secretOps.entries()) {
@@ -81,12 +81,12 @@ export class MigrationPublisher {
   }
 
   /** The live data was never touched. One whose publication has begun stays, to be finished. */
-  discard(subject: SchemaSubject): void {
+  async discard(subject: SchemaSubject): Promise<void> {
     const pending = entryOf(this.#store.read().pending, subject.key);
     if (!pending || pending.appliedSecretOps !== undefined) return;
     // The entry first: one without its stage would pass for a publication that has got that far.
     this.#store.update((state) => ({ ...state, pending: without(state.pending, subject.key) }));
-    this.removeStages(subject);
+    await this.removeStages(subject);
   }
 
   /** What can't be removed stays listed for the next time. */
@@ -110,12 +110,12 @@ export class MigrationPublisher {
     return secrets !== null;
   }
 
-  #swapDirectories(subject: SchemaSubject, opId: string): string {
+  async #swapDirectories(subject: SchemaSubject, opId: string): Promise<string> {
     const data = this.#ports.dataDirectory(subject);
     const { stage, backup } = this.placesOf(subject, opId);
     if (!existsSync(stage)) return backup;
     if (existsSync(data) && !existsSync(backup)) renameSync(data, backup);
-    else rmSync(data, { recursive: true, force: true });
+    else await rm(data, { recursive: true, force: true });
     mkdirSync(path.dirname(data), { recursive: true, mode: 0o700 });
     renameSync(stage, data);
     fsyncDirectory(path.dirname(data));

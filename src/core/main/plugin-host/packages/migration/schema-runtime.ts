@@ -99,7 +99,7 @@ export class PluginSchemaRuntime {
       if (!call) return null;
       if (!this.#store.writable) throw new Error('plugin_schema_state_unreadable');
       this.#holds.set(key, MIGRATING);
-      this.#publisher.removeStages(subject);
+      await this.#publisher.removeStages(subject);
       const places = this.#publisher.placesOf(subject, opId);
       const result = await runPluginMigration({
         pluginId,
@@ -119,7 +119,7 @@ export class PluginSchemaRuntime {
       try {
         this.#store.update((state) => ({ ...state, pending: { ...state.pending, [key]: pending } }));
       } catch (error) {
-        this.#publisher.removeStages(subject);
+        await this.#publisher.removeStages(subject);
         throw error;
       }
       return null;
@@ -139,10 +139,10 @@ export class PluginSchemaRuntime {
     this.#holds.delete(subject.key);
   }
 
-  discard(subject: SchemaSubject): void {
+  async discard(subject: SchemaSubject): Promise<void> {
     if (!entryOf(this.#store.read().pending, subject.key)) return;
     this.#holds.delete(subject.key);
-    this.#publisher.discard(subject);
+    await this.#publisher.discard(subject);
   }
 
   /** Settles what an earlier run left pending, and removes what was kept for long enough. */
@@ -186,7 +186,7 @@ export class PluginSchemaRuntime {
     if (Object.keys({ ...rows, ...pending }).some(isOwn)) {
       this.#store.update((state) => ({ ...state, rows: others(state.rows), pending: others(state.pending) }));
     }
-    for (const key of Object.keys(pending).filter(isOwn)) this.#publisher.removeStages({ pluginId, key });
+    for (const key of Object.keys(pending).filter(isOwn)) await this.#publisher.removeStages({ pluginId, key });
     await this.#publisher.sweep((item) => item.pluginId === pluginId);
   }
 
@@ -244,7 +244,7 @@ export class PluginSchemaRuntime {
     const subject = { pluginId: pluginOfSubjectKey(key), key, folder: pending.folder };
     const hasCome = isDeepStrictEqual(this.#ports.installedTarget(subject.pluginId), pending.target);
     if (hasCome || pending.appliedSecretOps !== undefined) await this.#publisher.publish(subject, pending);
-    else this.#publisher.discard(subject);
+    else await this.#publisher.discard(subject);
   }
 
   #recordRow({ pluginId, key }: SchemaSubject, manifest: Manifest): void {

@@ -215,6 +215,19 @@ describe('a released update', () => {
     expect(health.decide('op', 'accept')).toMatchObject({ code: 'update_health_settled' });
   });
 
+  test('holds the old package, which is read before the journal changes', async () => {
+    const { start, update, world } = profile();
+    const released: string[] = [];
+    const updates = start({
+      holdRetained: () => expect.unreachable(),
+      holdRetainedAhead: async (path) => ({ release: () => void released.push(path) }),
+    });
+    const retired = await update(updates, 'op', { pluginId: 'a' });
+    expect([released, world.held.size]).toEqual([[], 0]);
+    expect(updates.health.decide('op', 'accept').ok).toBe(true);
+    expect(released).toEqual([retired]);
+  });
+
   test('takes one import for each package', async () => {
     const { start, update } = profile();
     const updates = start();

@@ -51,7 +51,7 @@ function perfSymbol(line: string): string | undefined {
   if (!address) return undefined;
   const frame = line.slice(address[0].length).trimEnd();
   // A C++ name may have parentheses of its own, as in "function<void (int)>"; a module is a path or in brackets.
-  const moduleAt = frame.endsWith(')') ? frame.search(/\s\([/[]/) : -1;
+  const moduleAt = frame.endsWith(')') ? frame.search(/\s\((?:[/[]|inlined\)$)/) : -1;
   return moduleAt > 0 ? frame.slice(0, moduleAt).trimEnd() : beforeParenthesis(frame)?.head;
 }
 

@@ -64,6 +64,7 @@ const PPROF = Uint8Array.from([
 const PERF = `# header
 a.out 12 1.5: cpu-clock:\r
 \t  11a9 std::f(int; x) (/p/a.out (deleted))\r
+\t  7F00 std::function<void (int)>::operator() (inlined)
 \t  7F00 main+0x2f (/p/a.out)
 
 a.out 12 1.6: cpu-clock:
@@ -92,7 +93,7 @@ test.each([
     '\uFEFF# note\r\nmain;work (a.c:12) 5\r\n\r\na b;c+0x2f/0x90\t1.5',
     ['main;work 5 samples', 'a b;c 1.5 samples'],
   ],
-  ['perf.txt', PERF, ['main;std::f(int: x) 1 samples', '[unknown] 1 samples']],
+  ['perf.txt', PERF, ['main;std::function<void (int)>::operator();std::f(int: x) 1 samples', '[unknown] 1 samples']],
   ['a.pb.gz', gzipSync(PPROF), ['0x7f;outer;inlined 7 bytes']],
 ])('%s is read', async (path, content, expected) => {
   expect(stacks(await parse(path, content))).toEqual(expected);
