@@ -64,7 +64,13 @@ it("says that another application's credential is allowed once each flow is, and
       const outcome = answers[asked.push(localId) - 1]!;
       const decision = outcome === 'authorized' ? 'grant' : 'deny';
       const scope = { operations: [`${localId}:read`] };
-      const answer = { capability: 'external-credential', scope, decision, grantSource: 'user', userGesture: true } as const;
+      const answer = {
+        capability: 'external-credential',
+        scope,
+        decision,
+        grantSource: 'user',
+        userGesture: true,
+      } as const;
       journal.record({ subject, ...answer });
       if (outcome === 'cancelled') return { outcome };
       missing.delete(localId);
