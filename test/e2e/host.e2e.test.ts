@@ -355,7 +355,7 @@ async function stopTypeScriptFile({ page }: Application): Promise<() => number[]
     async ([cwd, program]) => {
       const { vorn } = globalThis as unknown as { vorn: HostApi };
       const stopped = new Promise<number>((resolve) =>
-        vorn.onDebugEvents((events) => {
+        vorn.onDebugEvent((events) => {
           for (const event of events)
             if (event.kind === 'state' && event.state.status === 'stopped') resolve(event.state.stoppedThreadId!);
         }),

@@ -20,6 +20,8 @@ const PREFERENCES = {
   // A connection made in advance passes every policy and request filter, also that of a walled-off page.
   net: { network_prediction_options: 2 },
   browser: { enable_spellchecking: false },
+  // Any of them would be fetched from the maker at the first word.
+  spellcheck: { dictionaries: [] },
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },

@@ -11,7 +11,7 @@ import type { OpenShellDialog, ShellDialog, ShellDialogOptions } from './shell-d
 const ADDRESS = 'https://dialog.invalid/';
 
 /** Even on a machine that has much else to do, a dialog can take keys by then. */
-const APPEARS_MS = 10_000;
+const APPEARS_MS = 5_000;
 const LOOK_MS = 25;
 
 const KEYS_ARRIVED = 'new Promise((done) => setTimeout(done, 100))';
@@ -36,6 +36,8 @@ class DialogWindow implements ShellDialog {
   readonly #loaded = Promise.withResolvers<ProtocolSession>();
   readonly closed = this.#closed.promise;
   #freeParent: (() => void) | null = null;
+  /** Another window has the keyboard until the dialog can take keys. */
+  readonly #comesOverTyping: boolean;
 
   constructor(options: ShellDialogOptions, ports: DialogPorts) {
     this.#options = options;
@@ -52,6 +54,9 @@ class DialogWindow implements ShellDialog {
     const crashed = (): void =>
       void this.#loaded.promise.then((session) => session.tell('Page.close')).catch(() => null);
     const events = { gone: () => this.#closed.resolve(), crashed };
+    const typedFor = options.typedFor as ApplicationWindow | undefined;
+    this.#comesOverTyping = typedFor?.focused() === true;
+    if (this.#comesOverTyping) void keepKeyboard(typedFor!, this.#loaded.promise);
     const opened = ports.browser().open({ title, background, bounds }, events);
     opened.then((window) => this.#prepare(window, bounds, ports)).catch(() => this.#closed.resolve());
   }
@@ -91,8 +96,7 @@ class DialogWindow implements ShellDialog {
   async #prepare({ session, target }: BrowserWindow, bounds: Rect, ports: DialogPorts): Promise<void> {
     session.tell('Runtime.runIfWaitingForDebugger');
     const typedFor = this.#options.typedFor as ApplicationWindow | undefined;
-    if (typedFor?.focused()) void keepKeyboard(typedFor, this.#loaded.promise);
-    else void this.#keyboard.give(session);
+    if (!this.#comesOverTyping) void this.#keyboard.give(session);
     // A running browser opens its windows in the size of the last one.
     const { windowId } = await session.ask('Browser.getWindowForTarget', { targetId: target });
     const { x: left, y: top, width, height } = bounds;

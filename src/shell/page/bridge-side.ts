@@ -14,7 +14,7 @@ export function createBridgeSide(setup: PageSetup, connection: HostConnection, m
 
   return {
     arguments: setup.bridgeArguments,
-    invoke: (channel, ...values) => connection.invoke(channel, values, 'inside'),
+    invoke: (channel, ...values) => connection.invoke(channel, values, 'in order'),
     invokeBulk: (channel, ...values) => connection.invoke(channel, values, 'in pieces'),
     send: (channel, ...values) => connection.send(channel, values),
     on: (channel, listener) => connection.on(channel, listener),
@@ -23,7 +23,7 @@ export function createBridgeSide(setup: PageSetup, connection: HostConnection, m
       const number = ++lastFile;
       files.set(number, file);
       try {
-        return (await connection.invoke(FILE_PATH, [number] satisfies Clone[], 'inside')) as string | null;
+        return (await connection.invoke(FILE_PATH, [number] satisfies Clone[], 'in order')) as string | null;
       } finally {
         files.delete(number);
       }

@@ -29,7 +29,7 @@ declare const scheduler: { postTask(task: () => void, options: { priority: 'user
 
 /** The page's end of the messages, for the shell's own notes and for the bridge. */
 export interface HostConnection {
-  invoke(channel: string, values: readonly Clone[], long: 'in pieces' | 'inside'): Promise<Clone>;
+  invoke(channel: string, values: readonly Clone[], long: 'in pieces' | 'in order'): Promise<Clone>;
   send(channel: string, values: readonly Clone[]): void;
   on(channel: string, listener: Listener): Remove;
 }
@@ -94,7 +94,7 @@ export function connect({ port, meeting }: PageSetup, texts: LongTexts): HostCon
         waiting.set(id, { resolve, reject });
       });
     },
-    send: (channel, values) => link.send(['send', channel], values, 'inside'),
+    send: (channel, values) => link.send(['send', channel], values, 'in order'),
     on(channel, listener) {
       const known = listeners.get(channel) ?? new Set();
       listeners.set(channel, known.add(listener));

@@ -237,17 +237,22 @@ test.each([
   await view.run(`document.body.append(document.createElement('iframe'));
     void setInterval(() => { ${take} }, 20)`);
   const [left, top] = (await opened.run('return [screenX, screenY + outerHeight - innerHeight]')) as [number, number];
-  await xdotool('mousemove', left + 10, top + 10, 'click', 1);
-  const typed = async (): Promise<unknown> => {
-    await opened.run(`document.getElementById('beside').value = ''`);
-    await xdotool('type', 'the quick brown fox');
-    return opened.run(`
-      await new Promise((done) => setTimeout(done, 200));
-      return document.getElementById('beside').value`);
-  };
-  // On a busy machine the page acts for a while before it hears that it was left.
+  await xdotool('mousemove', left + 10, top + 10, 'click', 1, 'type', '--delay', 20, 'the quick brown fox');
+  const typed = () => opened.run(`return document.getElementById('beside').value`);
   await expect.poll(typed).toBe('the quick brown fox');
   await opened.run(`document.getElementById('beside').remove()`);
+});
+
+test('a page may lead the person from one of its frames to the next', async () => {
+  const { view } = createView();
+  await view.load(`${site}/`);
+  await view.run(`document.body.append(document.createElement('iframe'));
+    next = frames[0].document.body.appendChild(document.createElement('input'));
+    const first = document.querySelector('input');
+    first.addEventListener('input', () => first.value.length === 4 && next.focus())`);
+  await clickInto(view);
+  await xdotool('type', '--delay', 20, '12345678');
+  await expect.poll(() => view.run(`document.querySelector('input').value + ' ' + next.value`)).toBe('1234 5678');
 });
 
 test('keys count as activity only in a frame that the person went to', async () => {

@@ -22,7 +22,8 @@ import type { Arrival, ViewNote } from '../wire/view-notes.ts';
 import { ViewAddresses } from './view-addresses.ts';
 import { captureArea, frameAttributes, stepForKey } from './view-details.ts';
 import { ViewFrame } from './view-frame.ts';
-import type { FrameOwner, ViewLayer } from './view-layer.ts';
+import { afterInput, type FrameOwner, type ViewLayer } from './view-layer.ts';
+import { StrayKeys } from './stray-keys.ts';
 import { type HostLoad, ViewLoads } from './view-loads.ts';
 import { ViewRequests } from './view-requests.ts';
 
@@ -45,6 +46,12 @@ export class ShellView implements ChildView {
   readonly #loads = new ViewLoads((event) => {
     this.#place();
     this.#events.emit(event);
+  });
+  readonly #strayKeys = new StrayKeys({
+    leftAt: async () => (await this.#layer?.leftAt(this.id)) ?? null,
+    hasKeyboard: async () => this.#frame?.run(afterInput('document.hasFocus()'), BRIDGE_WORLD),
+    wait: (keys) => this.#layer?.tell('wait', keys),
+    type: () => this.#layer?.tell('type'),
   });
   readonly #owner: FrameOwner = {
     attached: (session) => this.#attached(session),
@@ -222,6 +229,7 @@ export class ShellView implements ChildView {
       hold: (held) => this.#requests.hold(held, (paused) => this.#owner.decide(held, paused)),
       navigated: this.#owner.navigated,
       note: (note) => this.#note(note),
+      keysHeld: (inner, settle) => this.#strayKeys.asked(inner, settle),
       console: (level, text) => this.#events.emit('console', level, text),
       gone: (reason, exitCode) => {
         if (this.destroyed) return;
@@ -248,7 +256,9 @@ export class ShellView implements ChildView {
     else if (note[0] === 'title') this.#loads.titled(String(note[1]));
     else if (note[0] === 'loaded') this.#loads.loaded();
     else if (note[0] === 'key') this.#press(note[1]);
+    else if (note[0] === 'pressed') this.#layer?.tell('pressed', this.id, note[1]);
     else if (note[0] === 'focus') {
+      if (!note[1]) this.#strayKeys.left();
       this.#layer?.ports.focusChanged();
       if (note[1]) this.#events.emit('focus');
     }

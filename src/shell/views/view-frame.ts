@@ -8,7 +8,8 @@ import type { ProtocolSession, Result } from '../browser/protocol.ts';
 import { runScript } from '../browser/run-script.ts';
 import { killProcess } from '../hidden/hidden-target.ts';
 import { closeAll, PagePorts } from '../ports/page-ports.ts';
-import { GUARDS_FIELD, VIEW_BINDING, VIEW_PORTS_GLOBAL, type ViewNote } from '../wire/view-notes.ts';
+import { GUARDS_FIELD, VIEW_BINDING, VIEW_KEYS_GLOBAL, VIEW_PORTS_GLOBAL, type ViewNote } from '../wire/view-notes.ts';
+import type { SettleKeys } from './stray-keys.ts';
 import { attachFrames, type ViewLayerPorts } from './view-layer.ts';
 
 /** A page that takes longer to answer while the person waits for another counts as hanging. */
@@ -24,6 +25,8 @@ export interface ViewFramePorts {
   hold(session: ProtocolSession): void;
   navigated(frame: Result): void;
   note(note: ViewNote): void;
+  /** A frame asks whether the keys that it gets are meant for it. `settle` tells it, and answers those that are not. */
+  keysHeld(frame: string, settle: SettleKeys): void;
   console(level: ConsoleLevel, text: string): void;
   gone(reason: string, exitCode: number): void;
 }
@@ -118,7 +121,9 @@ export class ViewFrame {
   /** For the view's own frame, and for each inside it that has another process. */
   #prepare(session: ProtocolSession): void {
     const { layer, options, origin } = this.#ports;
-    session.on('Runtime.bindingCalled', ({ name, payload }) => name === VIEW_BINDING && this.#note(payload));
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === VIEW_BINDING) this.#note(payload, session, executionContextId);
+    });
     session.on('Page.windowOpen', ({ url }) => options.popup?.(url));
     session.on('Page.fileChooserOpened', (chooser) => void this.#chooseFile(session, chooser));
     mirrorConsole(session, this.#ports.console);
@@ -148,11 +153,18 @@ export class ViewFrame {
     this.#document = { ports, process: new DocumentProcess(browser, session, this.#id) };
   }
 
-  #note(json: string): void {
+  #note(json: string, session: ProtocolSession, contextId: number): void {
     try {
       const note = JSON.parse(json) as ViewNote;
       if (note[0] === 'ports') this.#document?.ports?.accept(Buffer.from(note[1], 'base64'));
-      else this.#ports.note(note);
+      else if (note[0] !== 'asks') this.#ports.note(note);
+      else {
+        this.#ports.keysHeld(`${session.id} ${contextId}`, async (leftAt) => {
+          const expression = `${VIEW_KEYS_GLOBAL}(${leftAt})`;
+          const answer = await session.ask('Runtime.evaluate', { expression, contextId, returnByValue: true });
+          return answer['result'].value ?? [];
+        });
+      }
     } catch (error) {
       console.error('[shell] a view sent a message that can’t be read:', error);
       this.#document?.ports?.close();

@@ -28,6 +28,13 @@ export interface FrameOwner {
   destroy(): void;
 }
 
+/** Makes a script that looks behind all input on its way to the page. Its next picture waits for that; out of sight none comes. */
+export const afterInput = (expression: string): string => `new Promise((answer) => {
+  const look = () => answer(${expression});
+  requestAnimationFrame(() => setTimeout(look));
+  setTimeout(look, 100);
+})`;
+
 /** Has every frame of another process below a session wait until `attached` lets it run. Answers how to stop listening. */
 export function attachFrames(
   browser: Browser,
@@ -89,8 +96,13 @@ export class ViewLayer {
   }
 
   /** Calls are carried out in the order made. One to a document that is gone does nothing. */
-  tell<Name extends 'place' | 'focus' | 'remove'>(name: Name, ...values: Parameters<ViewFrames[Name]>): void {
+  tell<Name extends Exclude<keyof ViewFrames, 'add'>>(name: Name, ...values: Parameters<ViewFrames[Name]>): void {
     this.#call(name, values).catch(() => null);
+  }
+
+  /** When the person went from a view to elsewhere; null while they are there. */
+  async leftAt(id: number): Promise<number | null> {
+    return (await this.#evaluate(afterInput(`${VIEW_FRAMES_GLOBAL}.leftAt(${id})`)))['value'];
   }
 
   forget(owner: FrameOwner): void {
@@ -123,6 +135,8 @@ export class ViewLayer {
 
   async #evaluate(expression: string): Promise<Result> {
     const { session, context } = this.ports;
-    return (await session.ask('Runtime.evaluate', { expression, uniqueContextId: context }))['result'];
+    return (await session.ask('Runtime.evaluate', { expression, uniqueContextId: context, awaitPromise: true }))[
+      'result'
+    ];
   }
 }

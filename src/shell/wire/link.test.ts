@@ -64,6 +64,22 @@ test('refuses a value that holds itself', () => {
   expect(() => joined().left.send(['event', 'any'], round, 'in pieces')).toThrow(TypeError);
 });
 
+test('keeps the order of messages whose long texts are to be strings', async () => {
+  const { left, toRight, received, flow } = joined();
+  const text = '€'.repeat(3 * PIECE_BYTES * PIECES_AHEAD);
+  left.send(['request', 'open'], [new BulkText([Buffer.from(text)])], 'in order');
+  left.send(['request', 'change'], 'next', 'in order');
+  left.send(['request', 'save'], [new BulkText([Buffer.from('é')])], 'in order');
+  left.send(['request', 'other'], 'passes', 'in pieces');
+  await Promise.resolve();
+  // The sender has a pause between the pieces.
+  expect(toRight.length).toBeLessThanOrEqual(2 * PIECES_AHEAD + 1);
+  await flow();
+  left.send(['request', 'last'], 'last', 'in order');
+  await flow();
+  expect(received).toEqual(['passes', [text], 'next', ['é'], 'last']);
+});
+
 test('lets other messages pass a long text, which arrives whole', async () => {
   const { left, toRight, received, flow } = joined();
   const text = '€'.repeat(3 * PIECE_BYTES * PIECES_AHEAD);

@@ -64,6 +64,7 @@ type Message = readonly [
   json: unknown,
   marked: 0 | 1,
   byteLengths: readonly number[],
+  /** Negative where the text is to arrive as a string. */
   texts: readonly number[],
 ];
 
@@ -78,6 +79,9 @@ export class Link {
   #lastText = 0;
   /** Settles when the last long text sent "in turn" has left. */
   #turn: Promise<void> = Promise.resolve();
+  /** The same for messages sent "in order", and how many of them wait to leave. */
+  #order: Promise<void> = Promise.resolve();
+  #waiting = 0;
   /** The pieces that come next. */
   #announced: Announcement = { text: 0, count: 0, isConfirmed: false };
   #closed = false;
@@ -87,23 +91,32 @@ export class Link {
   }
 
   /**
-   * Sends long texts in pieces ahead of the message, or inside it when its place in the order matters.
-   * Messages sent "in turn" keep their order among themselves. Throws at once for a value that can't be sent.
+   * Sends long texts in pieces ahead of the message. Messages sent "in turn" that have any keep their order among
+   * themselves. All that are sent "in order" do, and their long texts arrive as strings. Throws at once for a value that
+   * can't be sent.
    */
-  send(envelope: Envelope, value: unknown, long: 'in pieces' | 'in turn' | 'inside'): void {
-    const { isText, whole } = this.#ports.texts;
-    const { json, marked, bytes, texts } = packValue(value, { isText, inline: long === 'inside' ? whole : null });
+  send(envelope: Envelope, value: unknown, long: 'in pieces' | 'in turn' | 'in order'): void {
+    const { isText } = this.#ports.texts;
+    const { json, marked, bytes, texts } = packValue(value, isText);
     const flag = marked ? 1 : 0;
     const lengths = bytes.map((one) => one.byteLength);
-    if (texts.length > 0) {
-      const numbers = texts.map(() => ++this.#lastText);
-      const go = async (): Promise<void> => {
-        const isComplete = await this.#sendPieces(numbers, texts);
-        if (isComplete) this.#transmit([envelope, json, flag, lengths, numbers], bytes);
-      };
-      if (long === 'in turn') this.#turn = this.#turn.then(go);
-      else void go();
-    } else this.#transmit([envelope, json, flag, lengths, []], bytes);
+    const isInOrder = long === 'in order';
+    if (texts.length === 0 && !(isInOrder && this.#waiting > 0)) {
+      this.#transmit([envelope, json, flag, lengths, []], bytes);
+      return;
+    }
+    const numbers = texts.map(() => ++this.#lastText);
+    const go = async (): Promise<void> => {
+      const isComplete = await this.#sendPieces(numbers, texts);
+      if (isInOrder) this.#waiting--;
+      const named = isInOrder ? numbers.map((number) => -number) : numbers;
+      if (isComplete) this.#transmit([envelope, json, flag, lengths, named], bytes);
+    };
+    if (isInOrder) {
+      this.#waiting++;
+      this.#order = this.#order.then(go, go);
+    } else if (long === 'in turn') this.#turn = this.#turn.then(go);
+    else void go();
   }
 
   accept(frame: string | Uint8Array): void {
@@ -185,11 +198,12 @@ export class Link {
   }
 
   #deliver([envelope, json, marked, , numbers]: Message, bytes: readonly Uint8Array[]): void {
-    const texts = numbers.map((number) => {
+    const texts = numbers.map((named) => {
+      const number = Math.abs(named);
       // An empty text has no piece.
-      const text = this.#incoming.get(number)?.text ?? this.#ports.texts.collect();
+      const text = (this.#incoming.get(number)?.text ?? this.#ports.texts.collect()).finish();
       this.#incoming.delete(number);
-      return text.finish();
+      return named < 0 ? this.#ports.texts.whole(text) : text;
     });
     this.#ports.receive(envelope, marked ? unpackValue(json, bytes, texts) : json, texts);
   }

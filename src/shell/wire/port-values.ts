@@ -1,17 +1,17 @@
 import { PORT_MESSAGE_BYTES, PORT_MESSAGE_ITEMS } from './limits.ts';
-import { packValue, type TextForm, unpackValue } from './values.ts';
+import { packValue, unpackValue } from './values.ts';
 import { splitBytes } from './frames.ts';
 
 type Head = readonly [json: unknown, marked: 0 | 1, byteLengths: readonly number[]];
 
 const LENGTH_BYTES = 4;
-const NO_LONG_TEXTS: TextForm = { isText: () => false, inline: null };
+const isNoText = (): boolean => false;
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
 /** A port's message as bytes: the length of its JSON, that, and its byte arrays. Throws for what can't travel. */
 export function encodePortValue(value: unknown): Uint8Array {
-  const { json, marked, bytes } = packValue(value, NO_LONG_TEXTS, PORT_MESSAGE_ITEMS);
+  const { json, marked, bytes } = packValue(value, isNoText, PORT_MESSAGE_ITEMS);
   const head: Head = [json, marked ? 1 : 0, bytes.map((one) => one.byteLength)];
   const text = encoder.encode(JSON.stringify(head));
   const parts = [text, ...bytes];

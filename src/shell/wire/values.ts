@@ -24,13 +24,12 @@ export interface PackedValue {
   readonly texts: readonly unknown[];
 }
 
-/** Long texts among values: which they are and, when they are to travel inside the message, their string. */
-export interface TextForm {
-  isText(value: unknown): boolean;
-  readonly inline: ((text: unknown) => string) | null;
-}
-
-export function packValue(value: unknown, long: TextForm, mostMembers = Number.POSITIVE_INFINITY): PackedValue {
+/** `isText` tells the long texts among values. */
+export function packValue(
+  value: unknown,
+  isText: (value: unknown) => boolean,
+  mostMembers = Number.POSITIVE_INFINITY,
+): PackedValue {
   const bytes: Uint8Array[] = [];
   const texts: unknown[] = [];
   let marked = false;
@@ -42,7 +41,7 @@ export function packValue(value: unknown, long: TextForm, mostMembers = Number.P
   }
 
   function pack(item: unknown, depth: number): unknown {
-    if (long.isText(item)) return long.inline ? long.inline(item) : mark('text', texts.push(item) - 1);
+    if (isText(item)) return mark('text', texts.push(item) - 1);
     switch (typeof item) {
       case 'string':
       case 'boolean':

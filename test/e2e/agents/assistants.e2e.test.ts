@@ -272,8 +272,10 @@ test('test failures go to an agent only once the person has seen them', LONG, as
   const failing = "import { expect, it } from 'vitest';\nit('adds', () => expect(1 + 1).toBe(3));\n";
   writeFileSync(join(folder, 'a.test.js'), failing);
   await editing.open('a.test.js');
-  await editing.run('Run tests in file');
+  // Another test may have chosen one in this application.
+  await openToolchains(application, /Node/);
   await person.chooseToolchain(`Node.js ${process.versions.node}`);
+  await editing.run('Run tests in file');
   await summary.getByText('0 passed, 1 failed').waitFor(PATIENT);
   const send = results.getByRole('button', { name: 'Send failures to agent' });
   await send.click();

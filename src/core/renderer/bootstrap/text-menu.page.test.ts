@@ -33,3 +33,18 @@ test.each([
   await Promise.all(done);
   expect([view.state.doc.toString(), copied]).toEqual([text, clipboard]);
 });
+
+test('what is pasted late goes where the person asked for it', async () => {
+  const { view } = openTestEditor({ doc: 'one two' });
+  view.dispatch({ selection: { anchor: 3 } });
+  const clipboard = Promise.withResolvers<string>();
+  const done: Promise<unknown>[] = [];
+  const host = { platform: 'linux', clipboardReadText: () => clipboard.promise, clipboardWriteText: vi.fn() } as const;
+  const runBackground = (_label: string, operation: () => Promise<unknown>) => void done.push(operation());
+  const entries = textMenuEntries({ host, runBackground }, view, 3);
+  (entries.find((each) => each !== 'sep' && each.label === 'Paste') as MenuCommand).action();
+  view.dispatch({ changes: { from: 0, insert: '> ' }, selection: { anchor: 6, head: 9 } });
+  clipboard.resolve('!');
+  await Promise.all(done);
+  expect(view.state.doc.toString()).toBe('> one! two');
+});

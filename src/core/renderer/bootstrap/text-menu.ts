@@ -4,6 +4,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
 import type { MenuEntry } from '../ui/menus/context-menu.ts';
+import { markText } from '../workbench/editor/contract.ts';
 import { openFind } from '../workbench/editor/search/search-extension.ts';
 
 export interface TextMenuPorts {
@@ -32,9 +33,17 @@ export function textMenuEntries(
     });
   const paste = (): void =>
     runBackground('paste', async () => {
+      const asked = markText(view);
+      const { selection } = view.state;
       const text = (await host.clipboardReadText()).replaceAll(/\r\n?/g, '\n');
-      if (text !== '')
-        view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
+      const { state } = view;
+      const places = selection.map(asked.changesSince());
+      const isThere = places.eq(state.selection);
+      // Where the person has gone on since, the text still goes to the place of then.
+      const change = isThere
+        ? state.replaceSelection(text)
+        : { changes: places.ranges.map(({ from, to }) => ({ from, to, insert: text })) };
+      if (text !== '') view.dispatch(change, { userEvent: 'input.paste', scrollIntoView: isThere });
       view.focus();
     });
   const entries = clipboardEntries(host.platform, {

@@ -1,7 +1,11 @@
 // Runs in the shell's world of a window's page when that gets its first view.
 import { VIEW_FRAMES_GLOBAL, type ViewFrames } from '../../wire/view-notes.ts';
+import { pressedAt } from '../pressed-keys.ts';
+import { LateKeys } from './late-keys.ts';
 
-declare const scheduler: { postTask(task: () => void, options: { priority: 'user-blocking' }): Promise<void> };
+declare const scheduler: {
+  postTask(task: () => void, options: { priority: 'user-blocking'; delay: number }): Promise<void>;
+};
 
 /** Above all that a page draws in its flow; below its sashes, menus and dialogs. */
 const LAYER = 45;
@@ -16,7 +20,12 @@ const frames = new Map<number, HTMLIFrameElement>();
 const letPass = (isDragging: boolean) => (): void => {
   host.style.pointerEvents = isDragging ? 'none' : '';
 };
-const pressed = (event: PointerEvent): void => letPass(event.buttons !== 0 && event.target !== host)();
+const pressed = (event: PointerEvent): void => {
+  letPass(event.buttons !== 0 && event.target !== host)();
+  if (event.type !== 'pointerdown' || !event.isTrusted) return;
+  pressAt = pressedAt(event);
+  setTimeout(() => (pressAt = null));
+};
 for (const type of ['pointerdown', 'pointermove', 'pointerup'] as const) window.addEventListener(type, pressed, true);
 window.addEventListener('dragend', letPass(false), true);
 
@@ -29,9 +38,21 @@ function endActivation(): void {
   document.createElement('input').showPicker();
 }
 
-/** By then a page has heard that the keyboard is elsewhere, and may not take it any more. */
+/** By then a page has heard that the keyboard is elsewhere. */
 const HEARD_MS = 1_000;
+/** By then what a click in a page allowed is over, and it may not take the keyboard any more. */
+const ALLOWED_MS = 6_000;
+/** By then a view has told of a press that no pointer led to, such as one of a finger. */
+const TOLD_MS = 100;
 let returnedAt = Number.NEGATIVE_INFINITY;
+/** The press that is being handled. */
+let pressAt: number | null = null;
+/** When the person last went from a view to the window's own page. */
+let leftAt = 0;
+/** The view that has the keyboard. */
+let holder: Element | null = null;
+/** It took the keyboard by itself. */
+let isTaken = false;
 /** Where the pointer lay when the keyboard came back: a person who goes to a page moves it there, and presses. */
 let pointed: Element | null = null;
 let focused: HTMLElement | null = null;
@@ -42,19 +63,28 @@ window.addEventListener('focusin', follow, true);
 window.addEventListener('focus', () => {
   endActivation();
   returnedAt = performance.now();
+  if (!isTaken) leftAt = pressAt ?? Date.now();
+  isTaken = false;
   pointed = root.querySelector(':hover');
+  // Its page may have got keys that were pressed since the click here.
+  if (holder?.isConnected) lateKeys.wait();
+  holder = null;
 });
+const lateKeys = new LateKeys(() => root.activeElement === null);
 const mayLeave = (): void => void (returnedAt = Number.NEGATIVE_INFINITY);
 window.addEventListener('keydown', ({ key }) => key === 'Tab' && mayLeave(), true);
 window.addEventListener('blur', () => {
   const frame = root.activeElement;
-  const isPressed = frame !== pointed && frame?.matches(':hover');
-  if (!frame || isPressed || performance.now() - returnedAt > HEARD_MS) return;
+  holder = frame;
+  const late = performance.now() - returnedAt;
+  const isPressed = frame?.matches(':hover') && (frame !== pointed || late > HEARD_MS);
+  if (!frame || isPressed || late > ALLOWED_MS) return;
+  isTaken = true;
   // The page has moved the focus within itself, and taken the keyboard along. Nobody gets it while it moves.
   const takeBack = (): void => {
-    if (root.activeElement === frame) focused?.focus();
+    if (isTaken && root.activeElement === frame) focused?.focus();
   };
-  void scheduler.postTask(takeBack, { priority: 'user-blocking' });
+  void scheduler.postTask(takeBack, { priority: 'user-blocking', delay: late > HEARD_MS ? TOLD_MS : 0 });
 });
 
 const viewFrames: ViewFrames = {
@@ -78,9 +108,16 @@ const viewFrames: ViewFrames = {
     mayLeave();
     frames.get(id)?.focus();
   },
+  pressed(id, at) {
+    if (at > leftAt && root.activeElement === frames.get(id)) isTaken = false;
+  },
+  leftAt: (id) => (!isTaken && root.activeElement === frames.get(id) ? null : leftAt),
+  wait: (keys) => lateKeys.wait(keys),
+  type: () => lateKeys.type(),
   remove(id) {
     frames.get(id)?.remove();
     frames.delete(id);
+    lateKeys.type();
   },
 };
 Object.assign(globalThis, { [VIEW_FRAMES_GLOBAL]: viewFrames });

@@ -1,8 +1,15 @@
 // Runs before the first script of every frame in a view, in the world that only the shell and the bridge script share.
-import { type Arrival, VIEW_BINDING, VIEW_PORTS_GLOBAL, type ViewNote } from '../../wire/view-notes.ts';
+import {
+  type Arrival,
+  VIEW_BINDING,
+  VIEW_KEYS_GLOBAL,
+  VIEW_PORTS_GLOBAL,
+  type ViewNote,
+} from '../../wire/view-notes.ts';
 import { offerBridgeSide } from '../isolated/bridge-side.ts';
 import { carryPorts } from '../ports.ts';
 import { isIsolatedDocument, type IsolatedSetup, isOutermost } from '../setup.ts';
+import { KeyGate } from './key-gate.ts';
 import { guardInput } from './view-guards.ts';
 
 declare const setup: IsolatedSetup;
@@ -21,8 +28,12 @@ function tell(...note: ViewNote): void {
   (globalThis as unknown as Record<string, (json: string) => void>)[VIEW_BINDING]?.(JSON.stringify(note));
 }
 
+const gate = new KeyGate(tell);
+Object.assign(globalThis, { [VIEW_KEYS_GLOBAL]: (leftAt: number | null) => gate.settle(leftAt) });
+
 function listen(): void {
   guardInput((input) => tell('key', input));
+  gate.listen();
   window.addEventListener('focus', (event) => event.isTrusted && tell('focus', true));
   window.addEventListener('blur', (event) => event.isTrusted && tell('focus', false));
   if (tellsOfItself) window.addEventListener('load', (event) => event.isTrusted && tell('loaded'));

@@ -28,7 +28,7 @@ describe('the measure', () => {
       bare: Object.assign(Object.create(null), { '\0': ['bytes', 0], '\ud800': '😀\udc00' }),
       parsed: JSON.parse('{"__proto__":{"a":1}}'),
     };
-    const { json, bytes, texts } = packValue(value, { isText: () => false, inline: null });
+    const { json, bytes, texts } = packValue(value, () => false);
     const arrived = unpackValue(JSON.parse(JSON.stringify(json)), bytes, texts);
     expect(measure(value).ok).toBe(true);
     expect([measure(structuredClone(value)), measure(arrived)]).toEqual([measure(value), measure(value)]);

@@ -87,7 +87,7 @@ export const debugChannels = {
   debugStop: request<(sessionId: string) => void>('debug:stop', [identifier], ALWAYS),
   debugSessions: request<() => readonly DebugSessionState[]>('debug:sessions', []),
   debugProcesses: request<() => readonly DebugAttachProcess[]>('debug:processes', []),
-  onDebugEvents: event<readonly DebugSessionEvent[]>('debug:events'),
+  onDebugEvent: event<readonly DebugSessionEvent[]>('debug:event'),
   /** For each message of them, once it is dealt with: output waits for a window that is behind. */
   debugEventsSeen: oneWay<() => void>('debug:events-seen', [], ALWAYS),
 

@@ -58,7 +58,7 @@ export function composeDebug(
       java: javaDebuggingThrough(async () => (await languages.load()).managerFor(page).javaDebugPorts()),
       emit(events) {
         // A page that was loaded anew knows nothing of the sessions of its former life.
-        if (windows.get(page) === debugging) sendEvent(page, debugChannels.onDebugEvents, events);
+        if (windows.get(page) === debugging) sendEvent(page, debugChannels.onDebugEvent, events);
       },
     });
     windows.set(page, debugging);

@@ -50,6 +50,8 @@ export const PROCESS_LIST_LIMITS = { timeoutMs: 5000, outputBytes: 256 * 1024, e
 export const MAX_LIVE_PROFILE_BYTES = 32 * 1024 * 1024;
 export const PROFILE_READ_ATTEMPTS = 10;
 export const PROFILE_READ_PAUSE_MS = 25;
+/** How soon a program says where it can be held at its end. */
+export const HOLD_PROGRAM_MS = 1000;
 /** How long a program that would end waits for its live profile to be finished. */
 export const LAST_PROFILE_MS = 5000;
 

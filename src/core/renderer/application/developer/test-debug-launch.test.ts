@@ -10,7 +10,7 @@ function launchTest({ controller, host } = openTestDebugger()) {
     start: (configuration, root) => controller.startSessionForRoot(configuration, root),
     stop: (sessionId) => controller.stopSession(sessionId),
     reveal: () => undefined,
-    subscribe: (listener) => host.onDebugEvents((events) => events.forEach(listener)),
+    subscribe: (listener) => host.onDebugEvent((events) => events.forEach(listener)),
   });
 }
 

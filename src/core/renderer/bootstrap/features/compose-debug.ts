@@ -123,7 +123,7 @@ export function composeDebug(
         stop: async (sessionId) =>
           sessionId === undefined ? present()?.cancelStart() : present()?.stopSession(sessionId),
         reveal: (sessionId) => workbench.current?.reveal(sessionId),
-        subscribe: (listener) => hostApi.onDebugEvents((events) => events.forEach(listener)),
+        subscribe: (listener) => hostApi.onDebugEvent((events) => events.forEach(listener)),
       }),
     connectAssistant(more) {
       additions = { ...additions, ...more };

@@ -70,6 +70,15 @@ describe('the text of an editor', () => {
     expect(editor.getDoc()).toBe('x\ny\nza\rb\nc');
   });
 
+  it('keeps what is selected when a clipboard without text is pasted', () => {
+    const editor = openTestEditor({ doc: 'one two' });
+    editor.view.dispatch({ selection: { anchor: 0, head: 3 } });
+    const clipboard = new DataTransfer();
+    clipboard.items.add(new File(['picture'], 'picture.png', { type: 'image/png' }));
+    editor.view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData: clipboard, bubbles: true }));
+    expect(editor.getDoc()).toBe('one two');
+  });
+
   it('is replaced from outside without losing selection, and undone in two steps', () => {
     const editor = openTestEditor({ doc: 'one two' });
     editor.view.dispatch({ selection: EditorSelection.cursor(7) });

@@ -40,6 +40,7 @@ import { EditorLanguageController } from './base/language-controller.ts';
 import { COMPLETE_WHILE_TYPING_UNITS } from './base/limits.ts';
 import { lineBreaks, noOddBreaks, setOddBreaks } from './base/text/line-breaks.ts';
 import { typeAtManyCursors } from './base/text/many-cursors.ts';
+import { pastedText } from './base/pasted-text.ts';
 import { typeAboveBlocks } from './base/typing-above-blocks.ts';
 import { navigation } from './base/navigation.ts';
 import { phrases, updateFeatures } from './base/phrases.ts';
@@ -195,7 +196,7 @@ function editing({ doc, largeFile, readOnly = false }: EditorOptions): Extension
   return [
     // Text has line feeds only. Without this, a stray carriage return would be taken for a line break and lost.
     EditorState.lineSeparator.of('\n'),
-    EditorView.clipboardInputFilter.of((text) => text.replaceAll(/\r\n?/g, '\n')),
+    pastedText,
     EditorState.readOnly.of(readOnly),
     EditorState.allowMultipleSelections.of(true),
     EditorView.clickAddsSelectionRange.of((event) => event.altKey && !event.shiftKey),

@@ -35,6 +35,7 @@ it.each([
   ['python3 -m http.server', PYTHON, undefined],
   ['python3 app.py --workers 16', PYTHON, undefined],
   ['PORT=3000 python3 app.py', PYTHON, '3000'],
+  ['python3 app.py --listen 3000', PYTHON, '3000'],
   ['gunicorn app --workers 16 -b localhost:8001', "Connection in use: ('127.0.0.1', 8000)", '8000'],
   [
     'uvicorn a:b',

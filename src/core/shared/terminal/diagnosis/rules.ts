@@ -127,7 +127,7 @@ const lastProgram = (line: string) =>
 
 /** The port that a program is asked for, most certain form first. A number behind any other option is something else. */
 const askedPort = (program: string) =>
-  lastOf(program, /port[= \t]+(\d{2,5})\b/gi) ??
+  lastOf(program, /(?:port|listen)[= \t]+(\d{2,5})\b/gi) ??
   lastOf(program, /(?:^|\s)-[a-z]*p[= \t]*(\d{2,5})\b/g) ??
   lastOf(program, /:(\d{2,5})(?![\w:.])/g) ??
   lastOf(program, /(?<!(?:^|\s)-(?!l\s)\S*)\s(\d{2,5})(?!\S)/g);

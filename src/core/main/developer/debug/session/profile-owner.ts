@@ -8,10 +8,17 @@ import {
   type DebugProfileKind,
 } from '#contracts/shared/debug/records.ts';
 import { delay, systemClock } from '#core/shared/lifecycle/clock.ts';
+import { settledWithin } from '#core/shared/lifecycle/settle-all.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { readAuthorizedFileBounded } from '../../../filesystem/reads/authorized-read.ts';
 import { isSameFsPath } from '../../../platform/paths/comparable-path.ts';
-import { LAST_PROFILE_MS, MAX_LIVE_PROFILE_BYTES, PROFILE_READ_ATTEMPTS, PROFILE_READ_PAUSE_MS } from '../limits.ts';
+import {
+  HOLD_PROGRAM_MS,
+  LAST_PROFILE_MS,
+  MAX_LIVE_PROFILE_BYTES,
+  PROFILE_READ_ATTEMPTS,
+  PROFILE_READ_PAUSE_MS,
+} from '../limits.ts';
 import { holdNodeEnd } from '../protocol/node-inspector.ts';
 import type { DapRequest } from '../protocol/requests.ts';
 import { recordIn, textIn, type DapRecord } from '../protocol/untrusted.ts';
@@ -85,8 +92,8 @@ export class DapProfileOwner {
       await this.#ports.request('startProfile', { type: TYPES[kind] });
       this.assertCurrent();
       if (profile.file !== undefined) {
-        profile.letGo = await this.#holdProgram();
-        if (!this.#isCurrent()) profile.letGo?.();
+        // A program in a loop without end may not answer.
+        await settledWithin(this.#holdProgram(profile), HOLD_PROGRAM_MS);
         return;
       }
       await this.#ports.request('stopProfile', {}).catch(() => undefined);
@@ -132,9 +139,7 @@ export class DapProfileOwner {
     const profile = this.#profile;
     if (profile?.file === undefined || !this.#isCurrent()) return;
     this.#ports.ending();
-    const waited = new AbortController();
-    await Promise.race([profile.tried.promise, delay(systemClock, LAST_PROFILE_MS, waited.signal)]);
-    waited.abort();
+    await settledWithin(profile.tried.promise, LAST_PROFILE_MS);
   }
 
   readonly authorize = (target: string): string => {
@@ -162,10 +167,12 @@ export class DapProfileOwner {
   }
 
   /** Its profile would go with it. Only a Node program can be held. */
-  async #holdProgram(): Promise<(() => void) | undefined> {
+  async #holdProgram(profile: ActiveProfile): Promise<void> {
     const question = { expression: "require('inspector').url()", context: 'repl' };
     const answer = recordIn(await this.#ports.request('evaluate', question).catch(() => undefined));
-    return await holdNodeEnd(textIn(answer.result).replaceAll("'", ''), () => this.takeLast());
+    const letGo = await holdNodeEnd(textIn(answer.result).replaceAll("'", ''), () => this.takeLast());
+    if (this.#profile === profile) profile.letGo = letGo;
+    else letGo?.();
   }
 
   #isCurrent(): boolean {

@@ -29,7 +29,7 @@ export async function startDebugHost(
   await api.patchSettings({ debugAdapters: [...adapters, ...defaults] });
 
   const events: DebugSessionEvent[] = [];
-  api.onDebugEvents((batch) => events.push(...batch));
+  api.onDebugEvent((batch) => events.push(...batch));
   const ofKind = <Kind extends DebugSessionEvent['kind']>(kind: Kind) =>
     events.filter((event): event is Extract<DebugSessionEvent, { kind: Kind }> => event.kind === kind);
   const output = (): string =>

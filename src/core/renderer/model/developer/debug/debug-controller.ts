@@ -50,7 +50,7 @@ export class DebugController extends DebugModel {
       changed: onChange,
     });
     this.#subscriptions = [
-      host.onDebugEvents((events) => {
+      host.onDebugEvent((events) => {
         events.forEach((event) => this.onEvent(event));
         host.debugEventsSeen();
       }),

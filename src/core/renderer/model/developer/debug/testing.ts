@@ -52,7 +52,7 @@ export function openTestDebugger(capabilities: DebugCapabilities = {}) {
   const done = () => vi.fn(async (..._values: unknown[]) => undefined);
   const host = {
     platform: 'linux',
-    onDebugEvents(listener: (events: readonly DebugSessionEvent[]) => void) {
+    onDebugEvent(listener: (events: readonly DebugSessionEvent[]) => void) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },

@@ -8,6 +8,7 @@ import { drawSelection, EditorView, keymap, placeholder, tooltips, type KeyBindi
 import { tagHighlighter, tags, type Tag } from '@lezer/highlight';
 import { editorTheme } from '../../../workbench/editor/base/appearance.ts';
 import { declaredLanguage } from '../../../workbench/editor/base/declared-language.ts';
+import { pastedText } from '../../../workbench/editor/base/pasted-text.ts';
 import { loadEditorLanguages } from '../../../workbench/editor/highlight/catalogue.ts';
 import { codeColours } from '../../../workbench/editor/highlight/colour-view.ts';
 import type { PluginViewSurfacePorts } from './contract.ts';
@@ -21,7 +22,7 @@ export function smallEditorExtensions(): Extension {
   return [
     // The offsets of an edit must be those of the plugin's text, also where that has carriage returns.
     EditorState.lineSeparator.of('\n'),
-    EditorView.clipboardInputFilter.of((text) => text.replace(/\r\n?/g, '\n')),
+    pastedText,
     editorTheme,
     history(),
     drawSelection(),

@@ -166,6 +166,17 @@ it('stays at its place when the pictures above come later', async () => {
   await vi.waitFor(() => expect(Math.abs(heading.getBoundingClientRect().top)).toBeLessThan(30));
 });
 
+it('finds its place also when a person types while the document is drawn for the first time', async () => {
+  const { held, render } = heldRenders();
+  const { pane, source } = openPane({ render });
+  Object.assign(source, { lines: 200, topLine: 100 });
+  for (const text of ['text', 'text!']) pane.update(text);
+  await vi.waitFor(() => expect(held).toHaveLength(2));
+  for (const { outcome } of held) outcome.resolve(packDocument('<p>text</p>'.repeat(200)));
+  await pane.whenReady();
+  expect(pane.element.scrollTop).toBeGreaterThan(1000);
+});
+
 it('follows links to headings, also to the second of a name', async () => {
   const { pane } = openPane();
   pane.update(`[a](#die-höhe-1)\n\n# Die Höhe!\n\n${paragraphs(40)}\n\n# Die *Höhe*\n\n${paragraphs(40)}`);

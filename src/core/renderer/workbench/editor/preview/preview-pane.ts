@@ -71,6 +71,8 @@ export class MarkdownPreviewPane {
   #startedRevision = 0;
   /** The revision that is shown, or being laid in. */
   #shownRevision = 0;
+  /** Since a text was drawn whole for the first time: what is typed meanwhile ends the drawing of those before it. */
+  #keepsPlace = false;
   #notice: Notice | null = null;
 
   constructor(options: PreviewPaneOptions) {
@@ -231,7 +233,6 @@ export class MarkdownPreviewPane {
   }
 
   async #lay(revision: number, document: RenderedDocument): Promise<void> {
-    const isFirst = this.#shownRevision === 0;
     this.#wholePages.release();
     const isWhole = document.markup.length <= DRAWN_MARKUP_BYTES;
     this.#adopt(revision, isWhole ? null : { key: 'preview.cut' });
@@ -239,11 +240,13 @@ export class MarkdownPreviewPane {
     const isCurrent = (): boolean => this.#shownRevision === revision && !this.#lifetime.signal.aborted;
     await this.#drawn.show(document, isCurrent);
     this.#headings = undefined;
-    if (isFirst && isCurrent()) this.#keepPlace();
+    if (isCurrent()) this.#keepPlace();
   }
 
   /** Pictures come later than the text, and push it away. */
   #keepPlace(): void {
+    if (this.#keepsPlace) return;
+    this.#keepsPlace = true;
     this.#scrollLink.follow();
     const grown = new ResizeObserver(() => this.#scrollLink.follow());
     grown.observe(this.#content);

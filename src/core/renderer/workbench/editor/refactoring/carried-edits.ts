@@ -19,18 +19,21 @@ export function editedTexts(
   for (const file of files.filter(hasTextEdits)) {
     const path = initialPathOf(file);
     const key = writer.comparablePath(path);
-    const [editor] = baselines?.has(key) ? [] : writer.editorsForPath(path);
-    if (!editor) continue;
+    if (baselines?.has(key)) continue;
+    const [editor] = writer.editorsForPath(path);
     const text = madeFor?.(path);
-    if (text === null) return null;
-    texts.set(key, text ?? markText(editor.view));
+    // What was typed in an editor that is closed by now may have been saved.
+    if (editor ? text === null : text?.changesSince().empty === false) return null;
+    if (editor) texts.set(key, text ?? markText(editor.view));
   }
   return texts;
 }
 
-/** The edits where their places are now. Null when something was typed at one of them. */
+/** The edits where their places are now. Null when something was typed at one of them, or in another editor since. */
 export function carriedEdits(edits: readonly TextEdit[], text: TextMark, now: Text): readonly TextEdit[] | null {
-  if (text.changesSince().empty) return edits;
+  const changes = text.changesSince();
+  if (changes.newLength !== now.length) return null;
+  if (changes.empty) return edits;
   const carried = edits.map(({ range, newText }) => {
     const place = rangeSince(text, now, { from: offsetOf(text.doc, range.start), to: offsetOf(text.doc, range.end) });
     if (!place) return null;

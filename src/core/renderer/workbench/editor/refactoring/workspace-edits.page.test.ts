@@ -114,7 +114,7 @@ test('a reviewed edit for an earlier text shows and changes its place of now', a
   const text = markText(view);
   view.dispatch({ changes: { from: 0, insert: 'new\n' } });
   const changes = { '/p/a.ts': [replace(1, 0, 3, 'TWO')], '/p/b.ts': [replace(0, 0, 1, 'B')] };
-  const { outcome } = await open({ changes }, { madeFor: () => text });
+  const { outcome } = await open({ changes }, { madeFor: (path) => (path === '/p/a.ts' ? text : undefined) });
   const { files: planned } = edits.review.current()!;
   expect(edits.review.excerpt(0, planned[0]!.changes[0]!)).toMatchObject({ line: 3, removed: 'two', inserted: 'TWO' });
   await edits.review.apply();
@@ -144,6 +144,31 @@ test('an edit that is computed anew is for the text that it names, whatever is t
   await edits.review.apply();
   expect([await outcome, view.state.doc.toString()]).toEqual(['applied', 'new\nnew\nnew\none\nTWO\n']);
 });
+
+test.each(['stays closed', 'is opened again and typed in'])(
+  'an edit is refused for a file that was closed meanwhile and %s',
+  async (what) => {
+    put({ '/p/a.ts': 'one\ntwo\n' });
+    await window.editorTabs.openFilePath('/p/a.ts');
+    const madeFor = window.sessions.editorFiles.markTexts();
+    const typeAbove = () => window.type('new\n');
+    if (what === 'stays closed') typeAbove();
+    await window.saveTab(window.groups.activeTab!);
+    await window.closing.request(window.groups.activeTab!.id);
+    if (what !== 'stays closed') {
+      await window.editorTabs.openFilePath('/p/a.ts');
+      typeAbove();
+    }
+    const edit = { changes: { '/p/a.ts': [replace(1, 0, 3, 'TWO')] } };
+    expect(await edits.review.review(edit, { label: 'Fix', madeFor })).toBe('failed');
+    expect([
+      Object.values({ ...files(), ...window.texts() })
+        .join()
+        .includes('TWO'),
+      window.notices.length,
+    ]).toEqual([false, 1]);
+  },
+);
 
 test('an edit for a text that nobody knows any more is refused, with one notice', async () => {
   put({ '/p/a.ts': 'one' });

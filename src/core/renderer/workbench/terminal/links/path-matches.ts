@@ -34,9 +34,9 @@ const DOTNET_LOCATION = /\bin ((?:[a-z]:)?[^:\r\n]{1,1024}):line (\d+)/dgi;
 
 /** Where a path may begin and end that holds blanks, brackets or quotes itself. */
 const BEGINNING =
-  /^\s*|(?:[("'`[<‘“«]|: |\b(?:at|from|in|of|file) |--> |[❯×✗✓] )\s*|(?<=\b(?:FAIL|PASS) )\s*|(?<=\s)(?=(?:~|\.{1,2})?[\\/]|[a-z]:[\\/]|file:)/gi;
+  /^\s*|(?:[("'`[<‘“«]|: |\b(?:at|from|in|of|file) |--> |[❯×✗✓] )\s*|(?<=\b(?:FAIL(?:ED)?|PASS|ERROR) )\s*|(?<=\s)(?=(?:~|\.{1,2})?[\\/]|[a-z]:[\\/]|file:)/gi;
 const ENDING =
-  /:(\d+)(?::(\d+))?(?!\w)|\((\d+)(?:, ?(\d+))?\)|(?::| on | )line (\d+)|:\[(\d+),(\d+)\]|(?=[)\]>"'`’”»]|:\s| [>|(] ?|[.:!?,;]?$)/g;
+  /:(\d+)(?::(\d+))?(?!\w)|\((\d+)(?:, ?(\d+))?\)|(?::| on | )line (\d+)|:\[(\d+),(\d+)\]|(?=[)\]>"'`’”»]|:\s|::| - | [>|(] ?|[.:!?,;]?$)/g;
 /** For each end so many beginnings are tried, the nearest ones, and none that is farther away. */
 const MAX_BEGINNINGS = 8;
 /** What comes after so many is data, not a report. */

@@ -72,21 +72,6 @@ export async function getJson(
   return JSON.parse((await exchange(port, path, { method: 'GET', timeoutMs, lateMessage, binding })).text);
 }
 
-/** True when the work settles in time, either way. */
-export async function settledWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
-  const late = Promise.withResolvers<boolean>();
-  const timer = setTimeout(late.resolve, ms, false);
-  const settled = work.then(
-    () => true,
-    () => true,
-  );
-  try {
-    return await Promise.race([settled, late.promise]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
-
 export function machineGatewayHealthMatches(
   answer: unknown,
   { asset }: Pick<MachineGatewayBinding, 'asset'>,

@@ -1,13 +1,14 @@
 /** One stream for each project that a window wants served, and the calls that came by it. */
 import { randomBytes } from 'node:crypto';
 import type { PluginSidecarClassificationRow } from '#contracts/plugin-api/sidecars/classification.ts';
+import { settledWithin } from '#core/shared/lifecycle/settle-all.ts';
 import { gatewayCredentialTable } from '../credentials/credential-table.ts';
 import type { ProjectCredentialSet } from '../credentials/token-record.ts';
 import { gatewayFailure, jsonBytes, projectNotOpen, resultTooLarge } from '../failure.ts';
 import type { ReportGateway } from '../launch/child-stop.ts';
 import { RECONNECT_MS } from '../limits.ts';
 import { isSameTarget, type RelaySession, type RelayTarget } from '../relay/contract.ts';
-import { postJson, settledWithin } from '../relay/requests.ts';
+import { postJson } from '../relay/requests.ts';
 import {
   classifyRelayEvent,
   connectMachineGatewayRelay,

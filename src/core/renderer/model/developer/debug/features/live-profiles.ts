@@ -9,7 +9,7 @@ import { JS_DEBUG_ADAPTER_ID } from '#core/shared/developer/default-debug-adapte
 import type { DebugHost } from '../contract.ts';
 
 export interface LiveProfilePorts {
-  readonly host: Pick<DebugHost, 'debugProfileStart' | 'debugProfileStop' | 'onDebugEvents'>;
+  readonly host: Pick<DebugHost, 'debugProfileStart' | 'debugProfileStop' | 'onDebugEvent'>;
   /** The session that is presented, as long as it runs. */
   readonly session: () => DebugSessionState | undefined;
   readonly show: (session: DebugSessionState, artifact: DebugProfileArtifact) => Promise<unknown>;
@@ -30,7 +30,7 @@ export class LiveProfiles {
 
   constructor(ports: LiveProfilePorts) {
     this.#ports = ports;
-    this.#unsubscribe = ports.host.onDebugEvents((events) => events.forEach((event) => this.#hear(event)));
+    this.#unsubscribe = ports.host.onDebugEvent((events) => events.forEach((event) => this.#hear(event)));
   }
 
   get canStart(): boolean {
