@@ -5,7 +5,16 @@ import { appendIdeTestFailureExplanation, showAssistantFailure } from './ide-tes
 const REPORT = { classification: 'code-defect', explanation: 'Off by one', facts: [] } as const;
 
 test.each<[string, (peek: HTMLElement) => void]>([
-  ['an explanation', (peek) => appendIdeTestFailureExplanation(peek, REPORT as never, () => {}, async () => {})],
+  [
+    'an explanation',
+    (peek) =>
+      appendIdeTestFailureExplanation(
+        peek,
+        REPORT as never,
+        () => {},
+        async () => {},
+      ),
+  ],
   ['a refusal', (peek) => showAssistantFailure(peek, new Error('no'))],
 ])('%s comes in sight below a long stack', (_what, show) => {
   const stack = element('div');
