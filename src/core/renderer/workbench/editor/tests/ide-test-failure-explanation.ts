@@ -20,12 +20,18 @@ export function openQuietly(open: OpenLocation, location: TestSourceLocation): v
   Promise.resolve(open(location)).catch(() => undefined);
 }
 
+/** The failure's stack before it may be longer than what shows. */
+function appendInSight(parent: HTMLElement, made: HTMLElement): void {
+  parent.append(made);
+  made.scrollIntoView({ block: 'nearest' });
+}
+
 /** Says in the peek why an assistant has not done what it was asked for, if that was not the person's own choice. */
 export function showAssistantFailure(parent: HTMLElement, error: unknown): void {
   parent.querySelector(':scope > .test-failure-error')?.remove();
   if (isAssistantDeclined(error)) return;
   const text = plainAssistantFailure(failureText(error));
-  parent.append(element('p', { class: 'test-failure-error', role: 'alert' }, text));
+  appendInSight(parent, element('p', { class: 'test-failure-error', role: 'alert' }, text));
 }
 
 /** Puts an assistant's explanation at the end of a failure's peek, in place of an earlier one. */
@@ -59,5 +65,5 @@ export function appendIdeTestFailureExplanation(
     ...rows,
     classification !== 'undetermined' && fixButton,
   );
-  parent.append(section);
+  appendInSight(parent, section);
 }
