@@ -73,7 +73,7 @@ export function createAgentProductivityRootComposition(ports: AgentProductivityR
       report('automation.dispatch', code, 'Agent automation operation failed', error),
   });
   sessions.setLaunchGuard(automations.authorizeLaunch);
-  sessions.setPermissionPolicy((binding, toolName) => automations.permissionPolicy(binding, toolName) !== 'deny');
+  sessions.setPermissionPolicy(automations.permissionPolicy);
   registerAgentAutomationsIpc(ports.ipc, automations.ipc);
 
   const folderOf = (page: Page): string | null => contexts.capture(page).folder;

@@ -80,8 +80,11 @@ export interface SessionLedger {
   read(identity: SessionIdentity): AgentSessionRecord | null;
 }
 
-/** Whether an automation's session may use a tool. It never allows anything in the person's place. */
-export type SessionPermissionPolicy = (binding: AgentSessionBinding, toolName: string) => boolean;
+/**
+ * Whether an automation's session may use a tool: the person has allowed those that its document names, and nobody is
+ * there to be asked. Null for a session of the person's own, who decides each time.
+ */
+export type SessionPermissionPolicy = (binding: AgentSessionBinding, toolName: string) => 'allow' | 'deny' | null;
 
 export interface SessionHostPorts {
   readonly ledger: SessionLedger;

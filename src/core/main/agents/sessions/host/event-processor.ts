@@ -137,8 +137,9 @@ async function act(live: LiveSession, event: AgentSessionEvent, ports: SessionEv
     }
     case 'permission-request': {
       const { requestId, toolName } = event.payload;
-      if (ports.policy?.(live.binding, toolName) !== false) return;
-      return await reported(() => live.permissions.answer(requestId, 'deny', false));
+      const decision = ports.policy?.(live.binding, toolName) ?? null;
+      if (decision === null) return;
+      return await reported(() => live.permissions.answer(requestId, decision === 'allow' ? 'once' : 'deny', false));
     }
     default:
   }

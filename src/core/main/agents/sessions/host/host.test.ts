@@ -346,3 +346,17 @@ test('whoever writes the record in between wins', async () => {
   await expect(send('Late')).rejects.toThrow('agent_session_ledger_conflict');
   expect(stored()).toMatchObject({ revision: foreign.revision });
 });
+
+test.each([
+  ['allow', 'permission r1 once'],
+  ['deny', 'permission r1 deny'],
+  [null, undefined],
+] as const)('an automation waits for nobody: with the answer %s the tool hears %s', async (decision, heard) => {
+  const { host, tool, send, quiet } = await started();
+  host.setPermissionPolicy(() => decision);
+  await send('Go');
+  tool.say('turn-start', { turnId: 'turn-1' });
+  tool.say('permission-request', permission);
+  await quiet();
+  expect(tool.heard.find((line) => line.startsWith('permission'))).toBe(heard);
+});
