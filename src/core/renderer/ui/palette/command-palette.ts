@@ -143,7 +143,7 @@ export class CommandPalette {
       }),
       signal,
     );
-    this.#symbolRanges = new Map(symbols.map(({ range }, index) => [`symbol:${index}`, range]));
+    this.#symbolRanges = new Map(symbols.map(({ range }, index) => [`symbol:${index}`, nameOrStart(range)]));
     return items;
   }
 
@@ -162,7 +162,7 @@ export class CommandPalette {
       ({ name, kind, containerName, location }, index) => {
         const id = `wsymbol:${index}`;
         const path = pathOfFileUri(location.uri, this.#ports.platform);
-        if (path) locations.set(id, { path, range: location.range });
+        if (path) locations.set(id, { path, range: nameOrStart(location.range) });
         const description = [containerName, path && relativeTo(path, folders)].filter(Boolean).join(' · ');
         return { id, icon: symbolIcon(kind), label: name, description };
       },
@@ -186,9 +186,7 @@ export class CommandPalette {
       found,
       ({ symbol, explanation }, index) => {
         const id = `wsymbol:intent:${index}`;
-        // The whole symbol would be selected, and the next key would replace it.
-        const { start } = symbol.range;
-        locations.set(id, { path: symbol.filePath, range: { start, end: start } });
+        locations.set(id, { path: symbol.filePath, range: startOf(symbol.range) });
         const description = relativeTo(symbol.filePath, folders);
         return { id, icon: symbolIcon(symbol.kind), label: symbol.name, description, detail: explanation };
       },
@@ -233,6 +231,15 @@ export class CommandPalette {
     const others = this.#recentCommands.filter((recent) => recent !== id);
     this.#recentCommands = [id, ...others].slice(0, MAX_RECENT_COMMANDS);
   }
+}
+
+function startOf({ start }: TextRange): TextRange {
+  return { start, end: start };
+}
+
+/** Some servers give no name but the whole symbol, as a chapter: it would be selected, and the next key replace it. */
+function nameOrStart(range: TextRange): TextRange {
+  return range.start.line === range.end.line ? range : startOf(range);
 }
 
 function lineItems(text: string): readonly QuickPickItem[] {

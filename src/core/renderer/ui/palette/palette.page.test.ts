@@ -201,6 +201,18 @@ test('moving through the symbols of a file previews them, nested ones indented, 
   expect(log.slice(2)).toEqual([['returnToPlace']]);
 });
 
+test.each(['@', '#'])('%j selects no symbol that goes over several lines', async (prefix) => {
+  const whole = { ...range(1), end: { line: 20, character: 0 } };
+  const { palette, log } = paletteWith({
+    documentSymbols: async () => [{ name: 'Chapter', kind: 15, depth: 0, range: whole }],
+    workspaceSymbols: async () => [
+      { name: 'Chapter', kind: 15, location: { uri: 'file:///work/app/a.md', range: whole } },
+    ],
+  });
+  await pick(palette, `${prefix}chapter`);
+  expect(log.at(-1)!.at(-1)).toEqual({ start: whole.start, end: whole.start });
+});
+
 test('recent commands come first, in the order of the list, and no more than five', async () => {
   const { palette } = paletteWith();
   for (const action of CONFIGURABLE_COMMANDS.slice(0, 6)) {

@@ -6,7 +6,7 @@ import { runWorkerJob } from '../jobs/worker-job.ts';
 import { openTestEditor, type } from '../testing.ts';
 import { mayRunLong } from './held-patterns.ts';
 import { MAX_MATCHES } from './limits.ts';
-import { openFind, searchExtension } from './search-extension.ts';
+import { openFind, openReplace, searchExtension } from './search-extension.ts';
 
 function openSearch(doc: string) {
   setLanguage('en');
@@ -37,6 +37,16 @@ it('shows a query set elsewhere and counts its matches', async () => {
   editor.view.dispatch({ selection: { anchor: 0 } });
   type(editor, 'one ');
   await vi.waitFor(() => expect(count()).toBe('4 matches'));
+});
+
+it('asks for the text to find before its replacement', () => {
+  const { editor, search } = openSearch('one');
+  const focused = (): string | null => document.activeElement!.getAttribute('aria-label');
+  openReplace(editor.view);
+  expect(focused()).toBe('Find');
+  search({ search: 'one' });
+  openReplace(editor.view);
+  expect(focused()).toBe('Replace with');
 });
 
 it('tells no number of an earlier query while the matches of the next are collected', async () => {

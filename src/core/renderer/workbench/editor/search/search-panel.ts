@@ -142,11 +142,11 @@ export class VornSearchPanel implements Panel {
     this.#stopLanguageListener();
   }
 
-  /** Shows or hides the row with the replacement and takes the focus there. */
+  /** Shows or hides the row with the replacement and takes the focus there, or first to the text to find. */
   showReplace(open: boolean): void {
     this.dom.classList.toggle('replace-open', open);
     this.#labelExpandButton();
-    (open ? this.#replaceInput : this.#searchInput).focus();
+    (open && this.#searchInput.value !== '' ? this.#replaceInput : this.#searchInput).focus();
   }
 
   refreshLabels(): void {
