@@ -61,6 +61,16 @@ describe('one journal', () => {
     expect(journal.permits({ ...subject, packageDigest: 'b' }, 'exec')).toBe(false);
   });
 
+  it.each([
+    ['exec', false],
+    ['external-credential', true],
+  ])('a denied part of %s leaves the rest: %s', (capability, isLeft) => {
+    const journal = open();
+    const subject = subjectIn(journal);
+    journal.record(answer(subject, { capability, scope: { operations: ['read'] }, decision: 'deny' }));
+    expect(journal.permits(subject, capability)).toBe(isLeft);
+  });
+
   it('asks once, and drops an answer that a revocation overtook', async () => {
     const journal = open();
     const subject = subjectIn(journal);

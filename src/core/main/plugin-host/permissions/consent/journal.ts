@@ -17,6 +17,9 @@ import { PluginConsentExpiryClock } from './expiry-clock.ts';
 import { isSelected, requestIssue, revokedRow, rowFor, rowKeyFor, sourceRank, survives } from './rows.ts';
 import { consentScopeKey } from './scopes.ts';
 
+/** What is answered about one credential says nothing of the others. */
+const ASKED_FOR_EACH_SCOPE = 'external-credential';
+
 export interface PluginConsentJournalOptions {
   /** Without one the journal lives in memory. */
   readonly store?: PluginConsentStore;
@@ -142,10 +145,7 @@ export class PluginConsentJournal {
     return row && (row.expiresAt === null || row.expiresAt > now) ? row : null;
   }
 
-  /**
-   * True also when nothing was ever decided. An answer given to another package or time refuses; one about another scope
-   * says nothing of this one.
-   */
+  /** True also when nothing was ever decided. An answer given to another package, scope or time refuses. */
   permits(
     subject: PluginConsentSubject,
     capability: string,
@@ -156,7 +156,8 @@ export class PluginConsentJournal {
     if (row) return row.decision === 'grant';
     const scopeKey = consentScopeKey(scope);
     return !this.snapshot(subject.installationId).some(
-      (other) => other.capability === capability && other.scopeKey === scopeKey,
+      (other) =>
+        other.capability === capability && (other.scopeKey === scopeKey || capability !== ASKED_FOR_EACH_SCOPE),
     );
   }
 
