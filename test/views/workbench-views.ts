@@ -658,7 +658,7 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
       const failed = view.getByRole('treeitem', { name: 'falls' }).and(view.locator('[data-test-state=failed]'));
       if (await failed.isVisible()) return;
       await view.getByRole('button', { name: await textIn(page, 'tests.runAll'), exact: true }).click(SLOW);
-      const toolchain = page.getByRole('option', { name: `Node.js ${process.versions.node}` });
+      const toolchain = page.getByRole('option', { name: `Node.js ${process.versions.node}` }).first();
       await toolchain.or(failed).first().waitFor(SLOW);
       if (await toolchain.isVisible()) await toolchain.click();
       await failed.waitFor(SLOW);
