@@ -76,6 +76,7 @@ __vorn_command() {
     local last=$?
     __vorn_line=${1:-${3:- }}
     __vorn_tell_line command $last
+    if [[ -z $__vorn_bridge ]]; then __vorn_keep_hooks; fi
     # A file that is read again may empty the lists. Not after every command: a scheduled one would spoil $pipestatus.
     case ${3-} in ('source '* | '. '*) builtin sched +0 $__vorn_stand_in_hook ;; esac
     # zsh would print this mark before any hook, as if it were the command's output.

@@ -26,7 +26,7 @@ async function enterAll(shell: 'bash' | 'zsh' | 'fish', settings: string, lines:
     type(`${line}\r`);
     await expect.poll(drawn, { interval: 10 }).toBe(index + 2);
   }
-  if (args.length === 0 && !lines[0]?.endsWith('CHLD')) await expect.poll(prompts).toBe(lines.length + 1);
+  if (args.length === 0 && !/(?:CHLD|DEBUG)$/.test(lines[0] ?? '')) await expect.poll(prompts).toBe(lines.length + 1);
   // A terminal shows nothing for a NUL.
   const seen = shown().slice(0, shown().lastIndexOf(PROMPT)).replaceAll('\0', '').replaceAll(host.home, '~');
   return { seen, texts: commands().map(({ text }) => text) };
@@ -59,6 +59,13 @@ it.each([
     expect(texts).toEqual(lines);
   },
 );
+
+it('shows nothing to a DEBUG trap of zsh, and tells nothing any more', async () => {
+  const lines = [`trap 'echo "D $(true)"' DEBUG`, 'true', 'echo a'];
+  const plain = await enterAll('zsh', '', lines, ['-i']);
+  const { seen, texts } = await enterAll('zsh', '', lines, []);
+  expect([seen, texts]).toEqual([plain.seen, []]);
+});
 
 it('shows nothing to a CHLD trap, and tells nothing any more', async () => {
   const lines = [`trap 'echo "C$((++count))"' CHLD`, 'true', '/bin/true', 'echo a'];

@@ -8,6 +8,9 @@ type Decision = Omit<ControlPayloads['history.decision'], 'commandId'>;
 const INTERRUPTED = 130;
 
 const DEBUG_TRAP = /^TRAPDEBUG |\bDEBUG$/m;
+/** A line that is about to set one. */
+const SETS_DEBUG_TRAP =
+  /(?:^|[;&|{(\n])\s*(?:(?:builtin\s+)?trap\s(?!\s*-\s)[^\n]*\sDEBUG\b|(?:function\s+)?TRAPDEBUG\b)/;
 
 const isComment = (line: string): boolean => line.split('\n').every((row) => /^\s*(?:#|$)/.test(row));
 
@@ -36,7 +39,11 @@ export class ShellReporter {
     const { verb, status, fields } = request;
     const newest = fields.get('H');
     const line = newest === undefined ? fields.get('C') : this.#history.entered(newest);
-    if (verb === 'locked' || DEBUG_TRAP.test(fields.get('T') ?? '')) {
+    const traps = fields.get('T');
+    // Hooks that can't be hidden from the trap have to be gone before its first call.
+    const isTrapped =
+      traps !== undefined && (DEBUG_TRAP.test(traps) || (verb === 'command' && SETS_DEBUG_TRAP.test(line ?? '')));
+    if (verb === 'locked' || isTrapped) {
       // The shell gets no answer, and so learns that it is alone.
       await this.#client.leave('shell_settings');
     } else if (verb === 'prompt') {
