@@ -6,6 +6,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { currentLanguage, setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
+import { scrolledSource } from './preview/scrolled-source.ts';
 import { openTestEditor, type } from './testing.ts';
 
 /** Takes the carets, written as `|`, out of a text. */
@@ -58,6 +59,16 @@ it.each(['shown', 'hidden'])('lines that come above leave the text where it is i
   await vi.waitFor(() => expect(firstShown()).toBe('line 150'));
   await frame();
   expect(firstShown()).toBe('line 150');
+});
+
+it('tells of its scrolling when a preview can read what is in sight', async () => {
+  const topLines: number[] = [];
+  const { view } = openTestEditor({
+    doc: 'line\n'.repeat(500),
+    onScroll: () => void topLines.push(scrolledSource(view).topLine),
+  });
+  view.scrollDOM.scrollTop = view.lineBlockAt(view.state.doc.line(301).from).top;
+  await vi.waitFor(() => expect(topLines.at(-1)).toBeGreaterThan(290));
 });
 
 describe('the text of an editor', () => {

@@ -32,7 +32,8 @@ export function reportScroll(report: (ratio: number) => void): Extension {
         const range = scrollDOM.scrollHeight - scrollDOM.clientHeight;
         return range > 0 ? Math.min(1, scrollDOM.scrollTop / range) : 0;
       },
-      write: report,
+      // Until the editor has done measuring, it lets nobody read what is in sight.
+      write: (ratio: number) => queueMicrotask(() => owner.signal.aborted || report(ratio)),
     };
     scrollDOM.addEventListener('scroll', () => view.requestMeasure(measure), { passive: true, signal: owner.signal });
     return { destroy: () => owner.abort() };
