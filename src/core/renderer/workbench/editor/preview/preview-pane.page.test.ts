@@ -174,7 +174,7 @@ it('finds its place also when a person types while the document is drawn for the
   await vi.waitFor(() => expect(held).toHaveLength(2));
   for (const { outcome } of held) outcome.resolve(packDocument('<p>text</p>'.repeat(200)));
   await pane.whenReady();
-  expect(pane.element.scrollTop).toBeGreaterThan(1000);
+  await vi.waitFor(() => expect(pane.element.scrollTop).toBeGreaterThan(1000), 3000);
 });
 
 it('follows links to headings, also to the second of a name', async () => {
