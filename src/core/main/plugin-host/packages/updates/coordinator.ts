@@ -131,18 +131,14 @@ export class PluginUpdateCoordinator {
     const rows = retained.length > 0 && pluginIds.length > 0 && !reverseSet ? this.#ports.installations() : [];
     const { health } = this;
     const letGo = await health.holdAhead(rows.length > 0 ? retained.map(({ path }) => path) : []);
-    const isOpen = openReleasedPluginUpdateWindow({
-      opId,
-      health,
-      plan,
-      record,
-      rows,
-      pluginIds,
-      retained,
-      reverseSet,
-    });
-    letGo();
-    if (isOpen) {
+    const openWindow = (): boolean => {
+      try {
+        return openReleasedPluginUpdateWindow({ opId, health, plan, record, rows, pluginIds, retained, reverseSet });
+      } finally {
+        letGo();
+      }
+    };
+    if (openWindow()) {
       for (const pluginId of pluginIds.filter((id) => this.#ports.candidateOpened?.(id) === false)) {
         health.observe(pluginId, { kind: 'fatal', code: 'ledger_import_refused' });
       }
